@@ -58,7 +58,8 @@ struct Attempt : Allocated {
   EnginePointer<I, T> engine;  // null: the factor has to be made, maybe once more
   RowNorms norms[2];           // plain, transposed
   Findings findings;
-  Array<T> schur;  // a copy for stage_errors.cpp, if solutions may lose digits
+  Array<T> pivots;  // of a definite matrix with a Schur complement
+  Array<T> schur;   // a copy for stage_errors.cpp, if solutions may lose digits
   SchurFactor<T> schur_factor;
   ForwardSweep<T> forward;
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
@@ -67,6 +68,8 @@ struct Attempt : Allocated {
   const PivotCounts& counts() const { return factor.counts; }
   // Its pivots were sought anywhere, and may be errors that were taken for true.
   bool sought_pivots() const { return rung >= Rung::wider || data().irreducible.count(); }
+  // Whether its stages are those of L and L^T, which pass on what no other factor understands.
+  bool has_own_stages() const { return is_definite(data().settings.type) && !findings.exact_s; }
   T* values() const { return factor.values.template as<T>(); }
   System<I, T> system(Op op = Op::plain) const { return {data(), scales, *engine, op, values()}; }
   // Makes it the one that its analysis works on, as the current call of the user's allows.

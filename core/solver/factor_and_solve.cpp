@@ -138,7 +138,8 @@ template <class I, class T>
 int Solver<I, T>::begin_solve(Slot& slot, Solving& solving) {
   const Attempt& attempt = slot.attempt();
   if (solving.begun == attempt.number) return OZR_SOLVER_SUCCESS;
-  const int error = attempt.analysis->vectors.begin(attempt.scales, solving.user, solving.inner);
+  const int error =
+      attempt.analysis->vectors.begin(attempt.scales, attempt.has_own_stages(), solving.user, solving.inner);
   if (error == OZR_SOLVER_BAD_INPUT) return solving.call.refuse("a value of b is not finite");
   if (!error) solving.begun = attempt.number;
   return error;
@@ -244,7 +245,7 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
   const PivotCounts& counts = attempt.counts();
   const bool solved = std::exchange(solving.solved, 0) == attempt.number;
   if (solve.stage != Stage::all) {
-    if (!is_definite(data.settings.type)) return solve_stage(attempt, solving);
+    if (!attempt.has_own_stages()) return solve_stage(attempt, solving);
     if (const int error = attempt.engine->solve(solve)) return error;
     if (data.settings.schur || !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
     RowNorms& norms = attempt.norms[0];

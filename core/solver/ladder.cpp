@@ -2,7 +2,7 @@
 // the next of these attempts (attempt.h says what they are), and goes on with the best one.
 //
 //   attempt    is made
-//   asked      first. Definite types and diagonal matrices have no other
+//   asked      first. Diagonal matrices have no other, and definite ones only `wider`, if an S loses its digits
 //   renewed    if pivots or growth are doubtful, and the settings, or values unlike the analysed ones, may be why
 //   wider      next in single precision, and nothing after it
 //   pivoting   next in double precision, unless the matrix is known to be singular
@@ -20,7 +20,8 @@
 //   part of a solution  solves    random solutions (try_factor). If those are poor, a whole one is made
 //
 // Rows of S that lost digits are made anew first, unless they are many (make_schur_exact). An S without the errors of
-// the factor needs stages without them. Signs are those of the last attempt that was sure of them.
+// the factor needs stages without them, so a sound factor keeps an S with half of its digits. Signs are those of the
+// last attempt that was sure of them.
 //
 // While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. At the top,
 // and before a dear attempt (is_dear), a solve tries GMRES, and fewer digits do (Verdict::allowed). At the top single
@@ -40,7 +41,8 @@ namespace ozr::solver {
 template <class I, class T>
 Rung Solver<I, T>::next(Slot& slot, bool whole) const {
   const Attempt& best = slot.attempt();
-  if (is_definite(data.settings.type) || best.analysis->is_diagonal()) return Rung::top;
+  const bool lost_s = best.findings.error_of_s > Rule::allowed(Purpose::schur_complement, false);
+  if ((is_definite(data.settings.type) && !(is_single && lost_s)) || best.analysis->is_diagonal()) return Rung::top;
   const bool fits = fits_in_memory(), may_go_on = fits && !is_singular(best);
   if (data.on_rank && !fits) return Rung::top;  // all others lie on this rank
   if (!is_single) {
@@ -305,26 +307,37 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
                               const SolveCall<T>* first_solve) {
   Exports<I, T> exports;
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
-  int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
-  bool has_cancelled = false;
-  if (!error && attempt.data().settings.schur && !is_definite(data.settings.type)) {
-    const SizesOfSchur sizes = sizes_of_schur(attempt.data(), exports);
+  SolverData<I>& own = attempt.data();
+  const bool schur = own.settings.schur, definite = is_definite(own.settings.type);
+  const bool shows_loss = schur && definite && attempt.rung == Rung::asked;
+  Exports<I, T> wanted = exports;
+  if (shows_loss && !wanted.pivots) {
+    if (!attempt.pivots.at_least(own, own.order)) return OZR_SOLVER_NO_MEMORY;
+    std::fill(attempt.pivots.begin(), attempt.pivots.end(), T(0));
+    wanted.pivots = attempt.pivots.data();
+  }
+  int error = first_solve ? attempt.engine->factor_and_solve(wanted, *first_solve) : attempt.engine->factor(wanted);
+  double loss = 1;
+  if (!error && schur && !definite) {
+    const SizesOfSchur sizes = sizes_of_schur(own, exports);
     const double size_of_b = attempt.factor.tolerance / replacement<T>;
     double& growth = attempt.factor.counts.growth;  // S counts, too, if it isn't factored
     growth = std::max(growth, sizes.largest / size_of_b);
-    has_cancelled = sizes.least_row < std::sqrt(Rule::eps) * size_of_b;  // half of its digits, with the terms of a row
+    loss = size_of_b / sizes.least_row;
   }
-  if (!error && attempt.data().settings.schur && (has_cancelled || is_questionable(attempt))) {
+  if (!error && shows_loss && !find_loss_of_schur(attempt.system(), exports, wanted.pivots, loss))
+    return OZR_SOLVER_NO_MEMORY;
+  if (!error && schur && (Rule::may_lose_half_of_schur(loss) || is_questionable(attempt))) {
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
     else if (attempt.rung != Rung::wider) error = make_schur_exact(attempt, exports);
-    if (!error && !copy_schur(attempt.data(), exports, attempt.schur)) error = OZR_SOLVER_NO_MEMORY;
+    if (!error && !copy_schur(own, exports, attempt.schur)) error = OZR_SOLVER_NO_MEMORY;
   }
   const bool symmetric = !is_general(data.settings.type);
   if (error) return error;
   if (!exported.finish(output.handle, exports, attempt.scales, symmetric)) return OZR_SOLVER_NO_MEMORY;
-  if (!std::isfinite(sizes_of_schur(attempt.data(), exports).largest))  // it may have left its range in the units of A
+  if (!std::isfinite(sizes_of_schur(own, exports).largest))  // it may have left its range in the units of A
     attempt.findings.error_of_s = INFINITY;
   return OZR_SOLVER_SUCCESS;
 }
@@ -338,20 +351,22 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
   const int64_t thickness = attempt.analysis->factor_values / data.order / (attempt.data().method().has_u() ? 2 : 1);
   const bool doubtful = may_need_twice_the_digits(attempt);
   Array<bool> rows;
-  bool right = false;
+  bool right = false, useless = false;
   int error = OZR_SOLVER_SUCCESS;
-  if (attempt.sought_pivots() || attempt.counts().replaced) {
+  const auto has_none = [&] {
     bool singular = false;
     error = find_singular_others(system, singular);
     if (singular) found = INFINITY;
-    if (error || singular) return error;
-  }
+    return error || singular;
+  };
+  if ((attempt.sought_pivots() || attempt.counts().replaced) && has_none()) return error;
   if (!attempt.counts().replaced) error = compare_schur(system, exports, right);
   if (right) attempt.findings.exact_s = doubtful;
   if (error || right) return error;
-  error = try_schur(system, exports, found, rows);
+  error = try_schur(system, exports, found, useless, rows);
   if (error || !std::isfinite(found)) return error;
-  const bool useless = found > Rule::allowed(Purpose::schur_complement, false);
+  if (!useless && !is_questionable(attempt)) return OZR_SOLVER_SUCCESS;
+  if (is_definite(data.settings.type) && has_none()) return error;  // no pivot was replaced
   if (found > 10 * Rule::eps) std::fill(rows.begin(), rows.end(), true);
   const int64_t count = std::count(rows.begin(), rows.end(), true);
   if (count > (useless ? 16 : 1) * thickness) return OZR_SOLVER_SUCCESS;

@@ -1,5 +1,6 @@
 // The stages of a solve around a Schur complement S = A22 - A21 A11^-1 A12. The marked rows count as the second ones.
-// Definite types have no need of this: their factor is never exchanged, and its own stages are as good as it is.
+// Definite types need this only where S was made without the errors of their factor. Else the factor's own stages are
+// as good as it is.
 //
 //   forward    b1, b2 -> b1, g = b2 - A21 A11^-1 b1
 //   diagonal   b1, g  -> b1, x2 = S^-1 g

@@ -50,16 +50,17 @@ void Vectors<I, T>::share_rows(int64_t nrhs, Body body) const {
 }
 
 template <class I, class T>
-int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, SolveCall<T>& solve) {
+int Vectors<I, T>::begin(const Scales<I, T>& scales, bool by_factor, const SolveCall<T>& user, SolveCall<T>& solve) {
   const Settings& s = data_.settings;
+  by_factor_ = by_factor;
   solve = user;
   given_ = user.b;
   result_ = user.x;
   count_ = data_.order * user.nrhs;
   if (scales || s.partial || user.b == user.x) {
     if (!right_.at_least(data_, count_) || !solution_.at_least(data_, count_)) return OZR_SOLVER_NO_MEMORY;
-    const Passage<I, T> others(scales, solve.op, way_of(solve.stage, is_definite(s.type), false).in, true),
-        schur(scales, solve.op, way_of(solve.stage, is_definite(s.type), true).in, true);
+    const Passage<I, T> others(scales, solve.op, way_of(solve.stage, by_factor_, false).in, true),
+        schur(scales, solve.op, way_of(solve.stage, by_factor_, true).in, true);
     const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_X && runs(solve.stage, Stage::forward);
     share_rows(solve.nrhs, [&](int64_t column, Range rows) {
       if (!s.schur && !s.partial) return others.into_b(rows, user.b + column, &right_[column]);
@@ -83,12 +84,12 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
 template <class I, class T>
 void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
   const Settings& s = data_.settings;
-  const Way others_way = way_of(solve.stage, is_definite(s.type), false);
+  const Way others_way = way_of(solve.stage, by_factor_, false);
   // Around a Schur complement the unmarked rows of b go on to the next stage as they are.
   const bool hands_on = others_way.out == Meaning::right_side;
   if (solve.x == result_ && !hands_on) return;
   const Passage<I, T> others(scales, solve.op, others_way.out, false),
-      schur(scales, solve.op, way_of(solve.stage, is_definite(s.type), true).out, false);
+      schur(scales, solve.op, way_of(solve.stage, by_factor_, true).out, false);
   const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
   share_rows(solve.nrhs, [&](int64_t column, Range rows) {
     if (!s.schur && !s.partial) return others.out_of_b(rows, solve.x + column, result_ + column);

@@ -16,8 +16,8 @@ struct Way {
 };
 
 // The marked rows of a Schur complement are the user's to read and to change between the stages. So are the others,
-// where nothing there may depend on the factor (stages.cpp).
-constexpr Way way_of(Stage stage, bool definite, bool marked) {
+// unless the stages are those of one factor (stages.cpp).
+constexpr Way way_of(Stage stage, bool by_factor, bool marked) {
   using enum Meaning;
   constexpr Way of_factor[] = {{right_side, solution}, {right_side, inner}, {inner, inner}, {inner, solution}},
                 unmarked[] = {{right_side, solution},
@@ -26,7 +26,7 @@ constexpr Way way_of(Stage stage, bool definite, bool marked) {
                               {right_side, solution}},
                 in_schur[] = {
                     {right_side, solution}, {right_side, right_side}, {right_side, solution}, {solution, solution}};
-  return (marked ? in_schur : definite ? of_factor : unmarked)[static_cast<int>(stage)];
+  return (marked ? in_schur : by_factor ? of_factor : unmarked)[static_cast<int>(stage)];
 }
 
 template <class I, class T>
@@ -39,7 +39,7 @@ class Vectors {
 
   // Makes the engines' call from the user's, whose b and x may be one. That b stays as it is until the end, so
   // with other scales one can begin again. Gives an ozr_solver_error.
-  int begin(const Scales<I, T>& scales, const SolveCall<T>& user, SolveCall<T>& solve);
+  int begin(const Scales<I, T>& scales, bool by_factor, const SolveCall<T>& user, SolveCall<T>& solve);
   // Writes the result to the user's.
   void end(const Scales<I, T>& scales, const SolveCall<T>& solve);
   // Frees its memory, which else stays for the next solve.
@@ -57,6 +57,7 @@ class Vectors {
   SolverData<I>& data_;
   const T* given_ = nullptr;
   T* result_ = nullptr;
+  bool by_factor_ = false;
   int64_t count_ = 0;
   Array<T> right_, solution_;
 };

@@ -1473,15 +1473,42 @@ TYPED_TEST(Entry, SchurComplementsKeepTheirDigitsBehindLargeNumbers) {
   using T = typename TypeParam::Element;
   for (const int type : solver_types<T>()) {
     const SpringsInARow<T> springs(type);
-    if (springs.a.definite()) continue;
     DirectSolver<typename TypeParam::Index, T> s(springs.a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
     s.perm = {springs.marks.begin(), springs.marks.end()};
     s.random_right_sides(1);
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
     EXPECT_LT(springs.error_of_schur(s.x[0]), 1) << type;
-    const bool has_signs = type == OZR_SOLVER_REAL_SYMMETRIC || type == OZR_SOLVER_COMPLEX_HERMITIAN;
+    const bool has_signs = !springs.a.general() && type != OZR_SOLVER_COMPLEX_SYMMETRIC;
     EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], has_signs ? springs.a.n() - 1 : 0) << type;
   }
+}
+
+// A soft spring to the ground takes the digits of S, or those of the pivots before it.
+TYPED_TEST(Entry, SchurComplementsKeepHalfOfTheirDigitsOnSoftGround) {
+  using T = typename TypeParam::Element;
+  using R = real_t<T>;
+  constexpr R eps = std::numeric_limits<R>::epsilon(), soft = 128 * eps, stiff = 3;
+  // In single precision the softest takes all of them.
+  const R softest = std::is_same_v<R, float> ? 2 * eps : soft;
+  for (const auto& [ground, last] : {std::pair{soft, stiff}, {soft, soft / 4}, {softest, stiff}})
+    for (const int type : solver_types<T>()) {
+      SCOPED_TRACE(::testing::Message() << type << ' ' << ground << ' ' << last);
+      const SparseSystem<T> a{
+          type,
+          {{{0, stiff + ground}, {1, -stiff}}, {{0, -stiff}, {1, stiff + last}, {2, -last}}, {{1, -last}, {2, last}}}};
+      DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+      s.perm = {0, 0, 1};
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      const T schur = s.x[0];
+      EXPECT_NEAR(std::real(schur) * (1 / double(ground) + 1 / double(stiff) + 1 / double(last)), 1, std::sqrt(eps));
+      const std::vector<T> b = s.b;
+      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+      s.b = s.x;
+      s.b[2] /= schur;
+      ASSERT_EQ(s.run(OZR_SOLVER_BACKWARD), 0);
+      EXPECT_LT(a.backward_error(b, s.x), rounding);
+    }
 }
 
 // A small pivot takes the marked row's own digits. S and refined solutions stay right, but stages can lose theirs.

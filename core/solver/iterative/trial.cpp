@@ -172,6 +172,27 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   return OZR_SOLVER_SUCCESS;
 }
 
+// Rounding errors of a pivot are as large beside it as it is small beside the diagonal of B, and S gets its share of
+// them.
+template <class I, class T>
+bool find_loss_of_schur(const System<I, T>& system, const Exports<I, T>& exports, const T* pivots, double& loss) {
+  SolverData<I>& data = system.data;
+  if (!data.take_permutation()) return false;
+  const int64_t others = data.order - data.marked;
+  double of_pivots = 1, of_s = 1;
+  const auto add = [](double before, double after, double& worst) {
+    if (!(before <= worst * after)) worst = after > 0 ? before / after : INFINITY;
+  };
+  for (int64_t i = 0; i < data.order; ++i) {  // in the order of B, whose values are spread most
+    const int64_t k = data.record.inverse_perm[i];
+    const double before = std::real(system.values[data.ia[i]]);
+    if (k >= others) add(before, std::real(row_of_schur(data, exports, k - others)[k - others]), of_s);
+    else if (pivots[k] != T(0)) add(before, std::real(pivots[k]), of_pivots);
+  }
+  loss = of_pivots * of_s;
+  return true;
+}
+
 template <class I, class T>
 int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool& right) {
   using Rule = Verdict<real_t<T>>;
@@ -206,7 +227,8 @@ int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool
 
 // Of two vectors, one random in the units of B, and the same in those of A.
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s, Array<bool>& lost) {
+int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s, bool& useless,
+              Array<bool>& lost) {
   using Rule = Verdict<real_t<T>>;
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked, count = 2;
@@ -243,8 +265,10 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
     for (int64_t k = 0; k < size; ++k) {
       const double scale = c ? 1.0 / system.scales.row(marked[k]) : 1, error = size_of(of_s[k].left[c]);
       all.add(scale * of_s[k].size[c]);
+      const bool lost_half = !(error <= std::sqrt(Rule::eps) * of_s[k].size[c]);
+      useless |= lost_half;
       // Where its terms cancel each other, S has no more digits than their rounding leaves.
-      if (!(error <= 10 * Rule::eps * terms[marked[k] + c * n])) wrong.add(scale * error);
+      if (lost_half || !(error <= 10 * Rule::eps * terms[marked[k] + c * n])) wrong.add(scale * error);
       if (error > 10 * Rule::eps * of_s[k].size[c]) lost[k] = true;
     }
     if (wrong.value > 0) worst.add(wrong.value / all.value);    // not a number where S left its range
@@ -323,7 +347,8 @@ int try_signs(const System<I, T>& system, bool& right) {
 #define INSTANTIATE(I, T)                                                                                   \
   template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                          \
   template int find_singular_others(const System<I, T>&, bool&);                                            \
-  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, Array<bool>&);                 \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, bool&, Array<bool>&);          \
+  template bool find_loss_of_schur(const System<I, T>&, const Exports<I, T>&, const T*, double&);           \
   template int compare_schur(const System<I, T>&, const Exports<I, T>&, bool&);                             \
   template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                                \
   template int make_schur(const System<I, T>&, const Exports<I, T>&, const Array<bool>&, int64_t, double&); \

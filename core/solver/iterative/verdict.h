@@ -101,6 +101,8 @@ struct Verdict {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.25;
   }
 
+  // A row of a Schur complement, where the terms that its rounding errors come from were so many times larger.
+  static bool may_lose_half_of_schur(double loss) { return !(loss * std::sqrt(eps) <= 1); }
   // Rows of a Schur complement lose so much even where nothing is wrong. In single precision they may lose more, as
   // long as stages would leave x half of its digits.
   static double nearly_exact(const PivotCounts& factor, double unevenness) {
