@@ -42,6 +42,7 @@ struct ThreadState {
   uint32_t mode = 0;
   const void* input = nullptr;
   int32_t status = 0;
+  bool chosen = false;  // the program has set the status since the last call
 };
 thread_local ThreadState state;
 
@@ -49,8 +50,33 @@ enum Fault { outside_domain = 1, pole = 2 };
 
 void report(Fault fault, const void* element) {
   state.status = fault;
-  if (state.callback && !(state.mode & 1)) state.callback(fault, element, state.input);
+  if (!state.callback || state.mode & 1) return;
+  const void* const input = state.input;
+  state.chosen = false;
+  state.callback(fault, element, input);
+  state.input = input;  // the callback may have called one of these functions
+  if (!state.chosen) state.status = fault;
 }
+
+// While one lives, numbers are rounded to the nearest: the library's vector functions lose half their digits otherwise.
+class ToNearest {
+ public:
+  ToNearest() {
+    if (mode_) [[unlikely]]
+      set(0);
+  }
+  ~ToNearest() {
+    if (mode_) [[unlikely]]
+      set(mode_);
+  }
+  ToNearest(const ToNearest&) = delete;
+
+ private:
+  static constexpr uint32_t modes = 0x6000;
+  static void set(uint32_t mode) { __builtin_ia32_ldmxcsr((__builtin_ia32_stmxcsr() & ~modes) | mode); }
+
+  const uint32_t mode_ = __builtin_ia32_stmxcsr() & modes;
+};
 
 // Neither zero, subnormal, infinite nor NaN.
 template <class R>
@@ -601,11 +627,14 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
       const auto keep_from_all = [&](auto& output) { (keep_apart(output, all, count), ...); };
       if constexpr (has_faults<Operation>) (keep_from_all(all), ...);
       std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
+      {
+        [[maybe_unused]] const std::conditional_t<is_arithmetic<Operation>, int, ToNearest> rounding{};
 #pragma GCC ivdep
 #pragma GCC unroll 1
-      for (int l = 0; l < padded; ++l) {
-        if constexpr (!looks_later) any |= special(l);
-        Operation::plainly(element(all, l)...);
+        for (int l = 0; l < padded; ++l) {
+          if constexpr (!looks_later) any |= special(l);
+          Operation::plainly(element(all, l)...);
+        }
       }
       if constexpr (looks_later)
         for (int l = 0; l < padded; ++l) any |= special(l);
@@ -782,6 +811,7 @@ void run(int32_t n, const Input* input, A... others) {
   if (nanoseconds * static_cast<float>(n) < least_worth_asking) kernel<Operation>(n, input, apart(others)...);
   else ozr::entry::vector_loop(&kernel<Operation, Input, A...>, cost, this_module(), n, input, others...);
   own.input = nullptr;
+  own.chosen = false;
 }
 
 }  // namespace
@@ -794,7 +824,10 @@ uint32_t ozr_zpk_kernel_GetMode() { return state.mode; }
 uint32_t ozr_zpk_kernel_SetMode(uint32_t mode) { return std::exchange(state.mode, mode); }
 void ozr_zpk_kernel_SetInterfInputVectorPointer(const void* input) { state.input = input; }
 int32_t ozr_zpk_kernel_GetErrStatus() { return state.status; }
-void ozr_zpk_kernel_SetErrStatus(int32_t status) { state.status = status; }
+void ozr_zpk_kernel_SetErrStatus(int32_t status) {
+  state.status = status;
+  state.chosen = true;
+}
 
 #define DEFINE(name, op, ...)                             \
   void ozr_zpk_##name(OZR_PARAMS(__VA_ARGS__)) {          \

@@ -25,7 +25,8 @@ extern "C" {
 #endif
 
 /* Each thread has its own callback, mode and status. The callback hears of every fault: the status, the element and the
- * input vector of the call. Long vectors call it from several threads at once. Mode 1 keeps it silent. */
+ * input vector of the call. Long vectors call it from several threads at once. It may call these functions itself.
+ * Mode 1 keeps it silent. */
 typedef void (*ozr_zpk_callback)(int32_t status, const void* element, const void* input);
 OZR_API ozr_zpk_callback ozr_zpk_kernel_GetErrorCallBack(void);
 OZR_API void ozr_zpk_kernel_SetErrorCallBack(ozr_zpk_callback callback);

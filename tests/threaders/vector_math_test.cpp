@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 
 #include <atomic>
+#include <cfenv>
 #include <cstring>
 #include <random>
 
@@ -188,6 +189,30 @@ TYPED_TEST(VectorMath, StaysWithinFourUnitsInTheLastPlace) {
   });
 }
 
+TYPED_TEST(VectorMath, KeepsItsDigitsHoweverTheProgramRounds) {
+  using T = TypeParam;
+  constexpr int n = 100;
+  const auto a = random_vector<T>(n, 8);
+  std::vector<T> results[2][3];
+  for_each_width([&] {
+    for (const bool upward : {false, true}) {
+      auto& [sines, cosines, powers] = results[upward];
+      for (auto& r : results[upward]) r.resize(n);
+      std::fesetround(upward ? FE_UPWARD : FE_TONEAREST);
+      entry::waves(n, a.data(), sines.data(), cosines.data());
+      entry::power(n, a.data(), T(1.25), powers.data());
+      const int after = std::fegetround();
+      std::fesetround(FE_TONEAREST);
+      EXPECT_EQ(after, upward ? FE_UPWARD : FE_TONEAREST);
+    }
+    for (int i = 0; i < n; ++i)
+      for (int which = 0; which < 3; ++which) {
+        const T due = results[0][which][i], got = results[1][which][i];
+        EXPECT_TRUE(std::abs(got - due) <= tolerance<T>() || std::isnan(std::real(due))) << which << " of " << a[i];
+      }
+  });
+}
+
 using ThreadState = Undisturbed;
 
 TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
@@ -222,6 +247,25 @@ TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
   const Switch limit(&core::Switches::team_limit, 3);
   ozr_zpk_dmultiply(5000, x.data(), x.data(), r.data());
   EXPECT_EQ(r, x) << "a smaller team";
+}
+
+TEST(VectorMathCallback, MayCallVectorMath) {
+  static std::vector<const void*> inputs;
+  const double x[] = {-1, -2};
+  double r[2];
+  ozr_zpk_kernel_SetErrorCallBack([](int32_t, const void*, const void* input) {
+    inputs.push_back(input);
+    const double two = 2;
+    double logarithm;
+    ozr_zpk_dlog(1, &two, &logarithm);
+  });
+  ozr_zpk_dlog(2, x, r);
+  EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 1);
+  EXPECT_EQ(inputs, std::vector<const void*>(2, x));
+  ozr_zpk_kernel_SetErrorCallBack([](int32_t, const void*, const void*) { ozr_zpk_kernel_SetErrStatus(0); });
+  ozr_zpk_dlog(2, x, r);
+  EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 0) << "as the callback wants it";
+  ozr_zpk_kernel_SetErrorCallBack(nullptr);
 }
 
 // Of length and angle each has its own part in the size.
