@@ -16,7 +16,8 @@ void reduce_by_rows(bool upper, int64_t n, T* a, int64_t lda, const T* b, int64_
   const ozr_letter uplo = upper ? "U" : "L";
   const int64_t one = 1;
   const T sign = upper ? -1 : 1;
-  T x[most_rows], y[most_rows];  // column k of A and of the factor's adjoint
+  real_t<T> room[4 * most_rows];  // complex numbers would be filled with zeros first
+  T *const x = reinterpret_cast<T*>(room), *const y = x + most_rows;  // column k of A and of the factor's adjoint
   for (int64_t k = 0; k < n; ++k) {
     const int64_t first = upper ? k + 1 : 0, count = upper ? n - k - 1 : k;
     T *const row = a + k + first * lda, *const rest = a + first * (lda + 1);

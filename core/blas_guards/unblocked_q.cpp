@@ -1,6 +1,7 @@
 // Q applied to a matrix, one reflector after the other. The published routines write a one into each stored reflector
 // meanwhile, and conjugate rows of them, though other threads may be using the same Q.
 #include <algorithm>
+#include <cstddef>
 
 #include "common/letters.h"
 #include "core/blas/complex_lanes.h"
@@ -34,6 +35,15 @@ struct StoredReflector {
 
 template <class T>
 constexpr int64_t longest_copy = 2048 / sizeof(T);
+// An array of complex numbers would be filled with zeros first.
+template <class T>
+class CopyRoom {
+ public:
+  T* data() { return reinterpret_cast<T*>(memory_); }
+
+ private:
+  alignas(widest_vector) std::byte memory_[longest_copy<T> * sizeof(T)];
+};
 
 template <class T, int bytes>
 struct ReflectorLoops {
@@ -167,7 +177,8 @@ struct ReflectorLoops {
     else from_left_by_pieces(h, columns, one, c, ldc, sums);
   }
   static void from_left_by_pieces(const StoredReflector<T>& h, int64_t columns, T* one, T* c, int64_t ldc, T* sums) {
-    T copy[longest_copy<T>];
+    CopyRoom<T> room;
+    T* const copy = room.data();
     const auto for_pieces = [&](auto&& body) {
       for (int64_t i = 0, count; i < h.length; i += count) {
         count = std::min(longest_copy<T>, h.length - i);
@@ -199,7 +210,7 @@ struct UnblockedQ {
  private:
   void apply_in_place(bool left, bool adjoint, int64_t others, T* c, int64_t ldc, T* work) const {
     with_vectors([=, q = *this]<int bytes> {
-      T copy[longest_copy<T>];
+      CopyRoom<T> room;
       const int64_t down = left ? 1 : ldc;
       const bool ascending = (left == adjoint) == (q.backward == q.rowwise);
       for (int64_t done = 0; done < q.k; ++done) {
@@ -208,8 +219,8 @@ struct UnblockedQ {
         StoredReflector<T> h{q.backward ? one : q.order - 1 - one, q.first + i * q.next + i * (i - 1) / 2 * q.later,
                              q.step, q.rowwise, adjoint != q.rowwise ? conjugate(q.tau[i]) : q.tau[i]};
         if (!h.contiguous() && h.length <= longest_copy<T>) {
-          h.copy(0, h.length, copy);
-          h.v = copy, h.step = 1, h.conjugated = false;
+          h.copy(0, h.length, room.data());
+          h.v = room.data(), h.step = 1, h.conjugated = false;
         }
         T *const at_one = c + one * down, *const rest = q.backward ? c : at_one + down;
         if (left) ReflectorLoops<T, bytes>::from_left(h, others, at_one, rest, ldc, work);
