@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "common/builds.h"
+#include "ozr/blas.h"
 
 namespace {
 

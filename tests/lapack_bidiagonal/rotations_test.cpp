@@ -3,6 +3,7 @@
 #include "core/lapack/tuning.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -66,6 +67,43 @@ TYPED_TEST(RotationSweeps, OtherPivotsGoToTheSerialKernel) {
     EXPECT_EQ(found.data, expected.data);
     EXPECT_NE(found.data, a.data);
   }
+}
+
+// Against one rotation after the other. Where one doesn't turn, an infinite neighbour changes nothing.
+template <class T>
+struct ColumnRotations : ::testing::Test {};
+TYPED_TEST_SUITE(ColumnRotations, Elements);
+
+TYPED_TEST(ColumnRotations, OfAnyNumberOfRows) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const int64_t n = 9, still = 4;
+  std::vector<R> c(n - 1, R(0.8)), s(n - 1, R(-0.6));
+  c[still] = 1, s[still] = 0;
+  for_each_width([&] {
+    for (const char direct : {'F', 'B'})
+      for (const int64_t m : {1, 3, 7, 20, 61}) {
+        auto a = random_matrix<T>(m, n, 1, 2), expected = a;
+        const int64_t infinite = direct == 'F' ? still + 1 : still;  // carried on by later rotations only
+        a(0, infinite) = expected(0, infinite) = std::numeric_limits<R>::infinity();
+        for (int64_t step = 0; step < n - 1; ++step) {
+          const int64_t j = direct == 'F' ? step : n - 2 - step;
+          for (int64_t i = 0; i < m && j != still; ++i) {
+            const T x = expected(i, j), y = expected(i, j + 1);
+            expected(i, j) = c[j] * x + s[j] * y;
+            expected(i, j + 1) = c[j] * y - s[j] * x;
+          }
+        }
+        entry::lasr("R", "V", &direct, &m, &n, c.data(), s.data(), a.ptr(), &a.ld);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < m; ++i)
+            if (std::isfinite(std::abs(expected(i, j)))) {
+              EXPECT_LE(std::abs(a(i, j) - expected(i, j)), tolerance<T>(n)) << direct << m << ": " << i << ", " << j;
+            } else {
+              EXPECT_FALSE(std::isfinite(std::abs(a(i, j))));
+            }
+      }
+  });
 }
 
 }  // namespace
