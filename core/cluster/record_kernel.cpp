@@ -23,6 +23,7 @@ class RecordKernel : public Kernel<I, T> {
   int factor(int64_t factor, const Exports<I, T>& exports) override {
     this->announce({factor_step, factor});
     data_.record.solution = exports.schur;
+    data_.record.pivots = exports.pivots;
     return run_factor(factor);
   }
 

@@ -113,7 +113,6 @@ TYPED_TEST(ClusterRecord, SchurComplementsKeepTheirDigitsBehindLargeNumbers) {
   using T = typename TypeParam::Element;
   for (const int type : solver_types<T>()) {
     const SpringsInARow<T> springs(type);
-    if (springs.a.definite()) continue;
     ClusterSolver<typename TypeParam::Index, T> s(springs.a, {any_kernel, 0, {}}, {{OZR_SOLVER_SCHUR, 1}});
     s.perm = {springs.marks.begin(), springs.marks.end()};
     s.random_right_sides(1);

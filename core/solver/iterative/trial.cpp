@@ -4,10 +4,12 @@
 #include <limits>
 #include <random>
 
+#include "common/hot_team.h"
 #include "core/lapack/kernels.h"
 #include "core/solver/iterative/product.h"
 #include "core/solver/iterative/system.h"
 #include "core/solver/kernels/dense.h"
+#include "core/solver/prepare/input.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 
@@ -179,17 +181,23 @@ bool find_loss_of_schur(const System<I, T>& system, const Exports<I, T>& exports
   SolverData<I>& data = system.data;
   if (!data.take_permutation()) return false;
   const int64_t others = data.order - data.marked;
-  double of_pivots = 1, of_s = 1;
-  const auto add = [](double before, double after, double& worst) {
-    if (!(before <= worst * after)) worst = after > 0 ? before / after : INFINITY;
-  };
-  for (int64_t i = 0; i < data.order; ++i) {  // in the order of B, whose values are spread most
-    const int64_t k = data.record.inverse_perm[i];
-    const double before = std::real(system.values[data.ia[i]]);
-    if (k >= others) add(before, std::real(row_of_schur(data, exports, k - others)[k - others]), of_s);
-    else if (pivots[k] != T(0)) add(before, std::real(pivots[k]), of_pivots);
-  }
-  loss = of_pivots * of_s;
+  SharedLargest of_pivots, of_s;
+  run_hot_team(threads_for_pass(data, 4 * data.order), [&](Team team) {
+    Largest own_of_pivots{1}, own_of_s{1};
+    const auto add = [](double before, double after, Largest& worst) {
+      if (!(before <= worst.value * after)) worst.add(after > 0 ? before / after : INFINITY);
+    };
+    const Range mine = block_split(data.order, team.size, team.rank);
+    for (int64_t i = mine.first; i < mine.end(); ++i) {  // in the order of B, whose values are spread most
+      const int64_t k = data.record.inverse_perm[i];
+      const double before = std::real(system.values[data.ia[i]]);
+      if (k >= others) add(before, std::real(row_of_schur(data, exports, k - others)[k - others]), own_of_s);
+      else if (pivots[k] != T(0)) add(before, std::real(pivots[k]), own_of_pivots);
+    }
+    of_pivots.add(own_of_pivots);
+    of_s.add(own_of_s);
+  });
+  loss = of_pivots.value() * of_s.value();
   return true;
 }
 

@@ -97,8 +97,10 @@ class Driver {
                                                  : OZR_SOLVER_SUCCESS);
     if (!error) error = comm_.agree(levels.failed_block >= 0 ? OZR_SOLVER_NOT_DEFINITE : OZR_SOLVER_SUCCESS);
     progress.finish(!error);
-    if (!error) publish(levels.counts);
-    return error;
+    if (error) return error;
+    publish(levels.counts);
+    const bool gives_pivots = schur && method.kind == solver::Kind::cholesky && !file_;
+    return gives_pivots && !give_pivots() ? int{OZR_SOLVER_NO_MEMORY} : int{OZR_SOLVER_SUCCESS};
   }
 
  private:
@@ -133,6 +135,21 @@ class Driver {
       }
     }
     return read;
+  }
+
+  // The squares of a Cholesky factor's diagonal, by which rank 0 judges the Schur complement. False without memory.
+  bool give_pivots() const {
+    const WorkArray<double> pivots(data_.order);
+    if (!comm_.agree_on_success(static_cast<bool>(pivots))) return false;
+    std::fill_n(pivots.data(), data_.order, 0.0);
+    for_own_panels(share_, [&](int level, int64_t k) {
+      const Panel<I, T> panel = share_.panel(share_.own(level), k);
+      for (int64_t j = 0; j < panel.width; ++j) pivots[panel.first + j] = std::norm(panel.l[j * (panel.height + 1)]);
+    });
+    comm_.all_reduce(pivots.data(), pivots.data(), data_.order);
+    if (comm_.root() && data_.record.pivots)
+      std::copy_n(pivots.data(), data_.order, static_cast<T*>(data_.record.pivots));
+    return true;
   }
 
   void publish(const solver::PivotCounts& own) const {
