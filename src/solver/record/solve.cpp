@@ -44,12 +44,15 @@ int solve_on(SolverData<I>& data, int64_t threads) {
   const Stages stages = stages_of(data);
   if (data.settings.out_of_core) return solve_from_file<I, T>(data, stages, data.nthreads);
   const int64_t nrhs = std::max<int64_t>(data.record.nrhs, 1), domains = data.tree().domains;
-  const double entries_a_microsecond = nrhs == 1 ? 1500 : 3000;
-  double microseconds = 2.0 * static_cast<double>(data.l_size()) * static_cast<double>(nrhs) / entries_a_microsecond;
-  // Thin supernodes take more time than their entries. With many right sides threads gain little there.
-  if (nrhs <= 4) microseconds += static_cast<double>(data.supernode_count) * (is_complex<T> ? 0.04 : 0.02);
-  threads =
-      core::useful_threads(std::min(threads, domains > 1 ? domains : nrhs), microseconds, {.late = 30, .regions = 3});
+  const auto right_sides = static_cast<double>(nrhs);
+  // In microseconds, as measured.
+  const double sums = right_sides * static_cast<double>(data.l_size()) / (nrhs == 1 || is_complex<T> ? 1000 : 2500),
+               visits = 0.06 * static_cast<double>(data.supernode_count),
+               moves = right_sides * static_cast<double>(data.order) / 1400;  // of x, from one cache to another
+  // Threads that share the right sides visit all supernodes each.
+  const double late = 20 + moves + (domains > 1 ? 0 : visits);
+  threads = core::useful_threads(std::min(threads, domains > 1 ? domains : nrhs), sums + visits,
+                                 {.late = late, .regions = 3});
   return solve_in_core<I, T>(data, stages, threads) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
 }
 
