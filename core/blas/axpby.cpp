@@ -39,11 +39,15 @@ void weighted_sum(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, in
 
 }  // namespace
 
-// With a factor 0 a vector isn't read, and may hold anything.
+// With a factor 0 a vector isn't read, and may hold anything. The published routine reads parts of x after it has
+// stored those of y, so x may not be y itself there.
 #define EXPORT(p, T)                                                                                                   \
   extern "C" void p##axpby_(ozr_in, const T*, const T*, ozr_in, const T*, T*, ozr_in);                                 \
+  extern "C" void p##scal_(ozr_in, const T*, T*, ozr_in);                                                              \
   extern "C" OZR_API void ozr_blas_x##p##axpby(ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* beta, T* y, \
                                                ozr_in incy) {                                                          \
+    const int64_t step = std::abs(*incy);                                                                              \
+    if (x == y && *incx == *incy && *alpha != T(0) && *beta == T(0)) return p##scal_(n, alpha, y, &step);              \
     if (*alpha == T(0) || *beta == T(0)) return p##axpby_(n, alpha, x, incx, beta, y, incy);                           \
     weighted_sum(*n, *alpha, ozr::slice_base(x, *n, *incx, {0, 1}), *incx, *beta,                                      \
                  ozr::slice_base(y, *n, *incy, {0, 1}), *incy);                                                        \

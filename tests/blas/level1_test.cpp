@@ -68,13 +68,19 @@ TYPED_TEST(Level1, TeamSmallerThanAsked) {
 
 TYPED_TEST(Level1, AVectorPlusItsOwnMultiple) {
   using T = TypeParam;
-  const T alpha = random_vector<T>(1, 3)[0];
+  const T alpha = random_vector<T>(1, 3)[0], zero = 0;
   for (const int64_t increment : {1, 2, -1})
     for (const int64_t n : {1, 7, 40}) {
-      auto y = random_vector<T>(n * std::abs(increment)), expected = y;
-      for (int64_t i = 0; i < n; ++i) expected[i * std::abs(increment)] *= T(1) + alpha;
+      auto y = random_vector<T>(n * std::abs(increment)), expected = y, scaled = y;
+      for (int64_t i = 0; i < n; ++i) {
+        expected[i * std::abs(increment)] *= T(1) + alpha;
+        scaled[i * std::abs(increment)] *= alpha;
+      }
+      auto x = y;
       entry::axpy(&n, &alpha, y.data(), &increment, y.data(), &increment);
       EXPECT_LE(difference(y, expected), tolerance<T>()) << n << " by " << increment;
+      entry::axpby(&n, &alpha, x.data(), &increment, &zero, x.data(), &increment);
+      EXPECT_LE(difference(x, scaled), tolerance<T>()) << n << " by " << increment;
     }
 }
 
