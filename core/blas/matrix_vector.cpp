@@ -41,6 +41,15 @@ constexpr int wide = 8 / sets<T>;  // columns at once
 template <int sets>
 constexpr int64_t block = 2048 / sets;  // reals of a column at once
 
+// The vector at `first`, which stays in a register for all sets. The compiler would load it again for each, and twice
+// as slowly where it lies across cache lines.
+template <int bytes, int sets, class R>
+[[gnu::always_inline]] inline Vector<R, bytes> loaded_once(const R* first) {
+  Vector<R, bytes> v = vector_at<bytes>(first);
+  if constexpr (sets > 1) asm("" : "+v"(v));
+  return v;
+}
+
 // sums[s] += A * factors[s], for `width` columns. Short columns are mostly their end, so it goes by ever shorter
 // vectors.
 template <int bytes, int width, int sets, class R>
@@ -58,7 +67,7 @@ void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*fa
     Vector<R, bytes> sum[sets];
     for (int s = 0; s < sets; ++s) sum[s] = vector_at<bytes>(sums[s] + i);
     for (int c = 0; c < width; ++c) {
-      const Vector<R, bytes> ac = vector_at<bytes>(a + i + c * ld);
+      const Vector<R, bytes> ac = loaded_once<bytes, sets>(a + i + c * ld);
       for (int s = 0; s < sets; ++s) sum[s] += ac * f[s][c];
     }
     for (int s = 0; s < sets; ++s) vector_at<bytes>(sums[s] + i) = sum[s];
@@ -81,7 +90,7 @@ void multiply_ends(int64_t i, int64_t reals, const R* a, int64_t ld, const R (*x
       for (int c = 0; c < width; ++c) rest[s][c] = folded<bytes, R>(sum[s][c]);
     if (i + lanes <= reals) {
       for (int c = 0; c < width; ++c) {
-        const Vector<R, bytes / 2> ac = vector_at<bytes / 2>(a + i + c * ld);
+        const Vector<R, bytes / 2> ac = loaded_once<bytes / 2, sets>(a + i + c * ld);
         for (int s = 0; s < sets; ++s) rest[s][c] += ac * vector_at<bytes / 2>(x[s] + i);
       }
       i += lanes;
@@ -103,7 +112,7 @@ void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block<
   int64_t i = 0;
   for (; i + lanes <= reals; i += lanes)
     for (int c = 0; c < width; ++c) {
-      const Vector<R, bytes> ac = vector_at<bytes>(a + i + c * ld);
+      const Vector<R, bytes> ac = loaded_once<bytes, sets>(a + i + c * ld);
       for (int s = 0; s < sets; ++s) sum[s][c] += ac * vector_at<bytes>(x[s] + i);
     }
   multiply_ends<bytes, width, sets>(i, reals, a, ld, x, sum, products);
@@ -325,7 +334,7 @@ struct Product {
     const auto add = [&](V(&to)[sets<T>][vectors], int64_t column) {
       const R *const a = reals(0, column), *const factor = reinterpret_cast<const R*>(x + column * incx);
       for (int v = 0; v < vectors; ++v) {
-        const V part = vector_at<bytes>(a + place(v));
+        const V part = loaded_once<bytes, sets<T>>(a + place(v));
         for (int s = 0; s < sets<T>; ++s) to[s][v] += part * factor[s];
       }
     };
