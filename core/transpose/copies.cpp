@@ -103,27 +103,61 @@ struct Factors {
   }
 };
 
-// Lines of neighbours on both sides. Reals, which come in pairs if the factors differ. Vectors are read from where
-// lines of the cache begin: as measured, others take up to three times as long for a while after each system call. The
-// first one is written last, as B may be A.
-template <int bytes, class R>
-void scale_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
-  constexpr int64_t lanes = bytes / sizeof(R), few = 8 * lanes;
+// Lines of neighbours on both sides, of at least 16 bytes. The last vector is moved inside, and is read first, since B
+// may be A.
+template <int bytes, bool scaled, class R>
+void copy_short_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
+  constexpr int64_t lanes = bytes / sizeof(R);
+  if constexpr (bytes > 16)
+    if (length < lanes) return copy_short_lines<bytes / 2, scaled>(length, lines, a, lda, b, ldb, factors);
   const auto factor = factors.template vector<bytes>();
-  const auto scale_from = [=](int64_t i, const R* a, R* b) {
-    for (; i + lanes <= length; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
-    for (; i < length; ++i) b[i] = a[i] * (i % 2 ? factors.odd : factors.even);
+  const auto from = [=](const R* x) {
+    const ozr::simd::Vector<R, bytes> v = ozr::vector_at<bytes>(x);
+    return scaled ? v * factor : v;
   };
-  if (length < few) {
-    for (; lines > 0; --lines, a += lda, b += ldb) scale_from(0, a, b);
-    return;
+  const int64_t end = length - lanes;
+  for (; lines > 0; --lines, a += lda, b += ldb) {
+    const auto last = from(a + end);
+    for (int64_t i = 0; i < end; i += lanes) ozr::vector_at<bytes>(b + i) = from(a + i);
+    ozr::vector_at<bytes>(b + end) = last;
   }
+}
+
+// Long ones. Vectors are read from where lines of the cache begin: as measured, others take up to three times as long
+// for a while after each system call. The first one is written last, as B may be A.
+template <int bytes, class R>
+void scale_long_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
+  constexpr int64_t lanes = bytes / sizeof(R);
+  const auto factor = factors.template vector<bytes>();
   const int64_t any_place = factors.even == factors.odd ? lanes - 1 : lanes - 2;
   for (; lines > 0; --lines, a += lda, b += ldb) {
     const ozr::simd::Vector<R, bytes> first = ozr::vector_at<bytes>(a) * factor;
-    scale_from(-(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(R))) & any_place, a, b);
+    int64_t i = -(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(R))) & any_place;
+    for (; i + lanes <= length; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
+    for (; i < length; ++i) b[i] = a[i] * (i % 2 ? factors.odd : factors.even);
     ozr::vector_at<bytes>(b) = first;
   }
+}
+
+// Lines of reals, which come in pairs if the factors differ.
+template <class R>
+void copy_real_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
+  const bool scaled = !factors.change_nothing();
+  if (length * sizeof(R) < 16) {
+    for (; lines > 0; --lines, a += lda, b += ldb)
+      for (int64_t i = 0; i < length; ++i) b[i] = scaled ? a[i] * (i % 2 ? factors.odd : factors.even) : a[i];
+    return;
+  }
+  const int64_t few = 8 * ozr::vector_bytes() / sizeof(R);
+  if (length >= few && !scaled)
+    for (; lines > 0; --lines, a += lda, b += ldb) std::copy_n(a, length, b);
+  else
+    ozr::with_vectors([=]<int bytes> {
+      constexpr int widest = 32;  // as measured: wider ones take longer outside the inner caches
+      if (length >= few) scale_long_lines<bytes>(length, lines, a, lda, b, ldb, factors);
+      else if (scaled) copy_short_lines<std::min(bytes, widest), true>(length, lines, a, lda, b, ldb, factors);
+      else copy_short_lines<std::min(bytes, widest), false>(length, lines, a, lda, b, ldb, factors);
+    });
 }
 
 template <class T>
@@ -132,13 +166,8 @@ void copy_lines(int64_t length, int64_t lines, const T* a, int64_t lda, T* b, in
   using R = ozr::real_t<T>;
   constexpr int64_t parts = sizeof(T) / sizeof(R);
   if (lda == length && ldb == length) length *= std::exchange(lines, 1);
-  if (factors.change_nothing())
-    for (; lines > 0; --lines, a += lda, b += ldb) std::copy_n(a, length, b);
-  else
-    ozr::with_vectors([=]<int bytes> {
-      scale_lines<bytes>(length * parts, lines, reinterpret_cast<const R*>(a), lda * parts, reinterpret_cast<R*>(b),
-                         ldb * parts, factors);
-    });
+  copy_real_lines(length * parts, lines, reinterpret_cast<const R*>(a), lda * parts, reinterpret_cast<R*>(b),
+                  ldb * parts, factors);
 }
 
 // Covers a line by pieces that begin where a cache line does, if they can. Those at the ends are moved inside, and
@@ -154,8 +183,10 @@ struct Pieces {
   int64_t operator[](int64_t piece) const { return std::clamp<int64_t>(piece * side - before, 0, length - side); }
 };
 
-// B := A^T by squares of whole vectors, for at least `few_lines` rows and columns.
+// Fewer rows or columns are copied element by element.
 constexpr int64_t few_lines = 4;
+
+// B := A^T by squares of whole vectors.
 template <int bytes, bool scaled, class T>
 void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda, T* b, int64_t ldb,
                           Factors<ozr::real_t<T>> factors) {
@@ -182,9 +213,6 @@ void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda
       }
 }
 
-// Shorter ones are copied element by element.
-constexpr int64_t short_line = 8;
-
 template <class T>
 void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T alpha, const T* a, int64_t lda,
                    int64_t stridea, T* b, int64_t ldb, int64_t strideb) {
@@ -200,7 +228,7 @@ void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T a
              column = columns == 1 && from.row == 1 && to.row == 1;
   if (real && (row || column)) return copy_lines(rows * columns, 1, a, lda, b, ldb, factors);
   if (real && stridea == 1 && strideb == 1) {
-    if (!layout.transposed && (rows >= short_line || rows == lda))
+    if (!layout.transposed && (rows >= few_lines || (rows == lda && rows == ldb)))
       return copy_lines(rows, columns, a, lda, b, ldb, factors);
     if (layout.transposed && std::min(rows, columns) >= few_lines)
       return ozr::with_vectors([=]<int bytes> {

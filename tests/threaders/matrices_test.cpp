@@ -108,6 +108,7 @@ TYPED_TEST(Transposition, InPlace) {
                         {'T', 130, 130, 1024, 1024, 1},  // columns of whole pages
                         {'C', 64, 64, 64, 64, 1},
                         {'T', 90, 70, 91, 75, 2},
+                        {'N', 13, 70, 15, 15, 2},  // short columns, over themselves
                         {'N', 90, 70, 91, 95, 2}}) {
     constexpr int64_t room = 656 * 656, line = 64 / sizeof(T);
     std::vector<T> storage(room + line);
