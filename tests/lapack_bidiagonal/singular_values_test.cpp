@@ -92,6 +92,14 @@ TYPED_TEST(SingularValues, RebuildTheMatrix) {
         }
 }
 
+TYPED_TEST(SingularValues, IterateForFewVectors) {
+  for (const auto& [m, n] : {std::pair<int64_t, int64_t>{20, 20}, {60, 12}, {12, 60}})
+    for (const char* jobs : {"SS", "SN", "NA", "AO"}) {
+      SCOPED_TRACE(testing::Message() << m << " x " << n << ' ' << jobs);
+      expect_decomposed(jobs, random_matrix<TypeParam>(m, n, 7), false);
+    }
+}
+
 TYPED_TEST(SingularValues, NeedNoMemory) {
   const LargeRoads large;
   for (const auto& [m, n] : {std::pair<int64_t, int64_t>{40, 40}, {70, 20}, {20, 70}})
