@@ -10,25 +10,32 @@
 
 namespace ozr::spblas {
 
+// Whether a > b, as a number. The oldest vectors can't compare long indices, but subtract and shift them.
+template <class I>
+OZR_INLINE I is_after(I a, I b) {
+  if constexpr (sizeof(I) == 8) return static_cast<I>(static_cast<uint64_t>(b - a) >> 63);
+  else return a > b;
+}
+
 // Counts for every entry how many belong before it: far more comparisons than others make, but none of them is a guess.
 constexpr int64_t most_counted = 96;
 template <class T, class I>
 [[gnu::noinline]] void sort_by_counting(I* column, T* value, int64_t count) {
-  int32_t places[most_counted];
+  I places[most_counted];
   I columns[most_counted];
   alignas(T) std::byte room[most_counted * sizeof(T)];  // an array of complex numbers would be cleared each time
   T* const values = reinterpret_cast<T*>(room);
   const auto find_places = [&](auto few) __attribute__((always_inline)) {
     for (int64_t p = 0; p < count; ++p) {
       const I j = column[p];
-      int32_t later = 0;
+      I later = 0;
       for (int64_t before = 0; before < p; ++before) {
         if (few) asm("");  // vectors only pay for more
-        const int32_t moves = column[before] > j;
+        const I moves = is_after(column[before], j);
         places[before] += moves;
         later += moves;
       }
-      places[p] = static_cast<int32_t>(p) - later;
+      places[p] = static_cast<I>(p) - later;
       columns[p] = j;
       if (value) values[p] = value[p];
     }
@@ -76,7 +83,7 @@ template <class T, class I>
 template <class T, class I>
 OZR_INLINE void sort_row(I* column, T* value, int64_t count, int64_t area = 1) {
   int64_t falls = 0;
-  for (int64_t p = 1; p < count; ++p) falls += column[p - 1] > column[p];
+  for (int64_t p = 1; p < count; ++p) falls += is_after(column[p - 1], column[p]);
   if (falls > 0) sort_unsorted_row(column, value, count, area, falls);
 }
 

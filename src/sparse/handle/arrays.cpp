@@ -34,9 +34,10 @@ bool rows_are_sorted(const Rows<T, I>& given) {
   run_team(threads_for(given, 1), [&, a = given](Team team) {
     const Range mine = rows_by_work(a, team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end() && sorted.load(std::memory_order_relaxed);) {
-      bool falls = false;
+      I falls = 0;
       for (const int64_t stop = std::min(i + together, mine.end()); i < stop; ++i)
-        for (int64_t p = a.first(i) + 1, end = a.end(i); p < end; ++p) falls |= a.col_index[p - 1] > a.col_index[p];
+        for (int64_t p = a.first(i) + 1, end = a.end(i); p < end; ++p)
+          falls |= spblas::is_after(a.col_index[p - 1], a.col_index[p]);
       if (falls) sorted = false;
     }
   });
