@@ -163,11 +163,14 @@ class Csr : public Shape {
     }
     return false;
   }
-  template <class F, class Pause>
-  void entries(int64_t line, F f, Pause pause) const {
+  template <class F, class Second, class Pause>
+  void entries_in_pairs(int64_t line, const F& f, const Second& second, Pause pause) const {
     const int64_t end = pntre_[line];
-    for (int64_t p = pntrb_[line]; p < end; pause())
-      for (const int64_t stop = std::min(end, p + piece); p < stop; ++p) f(indx_[p] - base_, val_[p]);
+    for (int64_t p = pntrb_[line]; p < end; pause()) {
+      const int64_t stop = std::min(end, p + piece);
+      for (; p + 2 <= stop; p += 2) f(indx_[p] - base_, val_[p]), second(indx_[p + 1] - base_, val_[p + 1]);
+      if (p < stop) f(indx_[p] - base_, val_[p]), ++p;
+    }
   }
 
   // The rows of one thread: by work where the rows lie one after the other, else by number.

@@ -8,8 +8,8 @@
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
-//   static constexpr bool pauses;             // if true: entries(line, f, pause) also calls pause() now and then, in
-//                                             // lines for which has_long(lines) is true
+//   static constexpr bool pauses;             // if true: entries_in_pairs(line, f, g, pause) also calls pause() now and
+//                                             // then, in lines for which has_long(lines) is true
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   void entries_in_pairs(line, f, g) const;  // if there: the same as entries, by turns for both, two at a time
 //   bool is_ragged(threads, loops) const;
@@ -221,7 +221,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   constexpr int step = C::elements, cells = Width::most / step;
   constexpr bool in_pieces = sums == Sums::in_pieces;
   constexpr bool in_pairs = whole && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>;
-  constexpr bool turns = sums == Sums::by_turns || (in_pairs && own && !mirrored);
+  constexpr bool turns = whole && own && !mirrored && (sums != Sums::plain || in_pairs);
   constexpr bool apart =
       is_complex<T> && own && !mirrored && cells <= 4 && (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
   using Products = spblas::Products<T, bytes, apart>;
@@ -239,8 +239,13 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       if (!ones && a.is_empty(line)) continue;
     Products products[cells];
     typename C::Cell sum[cells], spread[cells];
+    Products others[turns ? cells : 1];
     typename C::Cell finished[in_pieces ? cells : 1] = {};
+    const auto join = [&]() __attribute__((always_inline)) {
+      for (int c = 0; turns && c < cells; ++c) products[c].add(std::exchange(others[c], {}));
+    };
     const auto put_aside = [&]() __attribute__((always_inline)) {
+      join();
       for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
     };
     if constexpr (mirrored)
@@ -262,15 +267,13 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
             width, to, [&](int c) __attribute__((always_inline)) { return C::times(value, spread[c]); });
       }
     };
-    if constexpr (in_pieces) a.entries(line, entry, put_aside);
-    else if constexpr (turns) {
-      Products others[cells];
-      a.entries_in_pairs(
-          line, entry, [&](int64_t j, Value v) __attribute__((always_inline)) {
-            for (int c = 0; c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
-          });
-      for (int c = 0; c < cells; ++c) products[c].add(others[c]);
-    } else if constexpr (in_pairs) a.entries_in_pairs(line, entry, entry);
+    const auto second = [&](int64_t j, Value v) __attribute__((always_inline)) {
+      if constexpr (!turns) return entry(j, v);
+      for (int c = 0; turns && c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
+    };
+    if constexpr (in_pieces) a.entries_in_pairs(line, entry, second, put_aside);
+    else if constexpr (turns) a.entries_in_pairs(line, entry, second), join();
+    else if constexpr (in_pairs) a.entries_in_pairs(line, entry, entry);
     else a.entries(line, entry);
     if (!own && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
@@ -427,7 +430,7 @@ template <bool below, bool in_pieces, class T, class Matrix, class All>
     };
     if constexpr (in_pieces) {
       typename Row::Sum finished{};
-      a.entries(i, entry, [&] { row.put_aside(finished); });
+      a.entries_in_pairs(i, entry, entry, [&] { row.put_aside(finished); });
       row.take_back(finished);
     } else {
       a.entries(i, entry);

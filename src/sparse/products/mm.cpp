@@ -81,19 +81,18 @@ bool adds_to_zeros(const Rows<T, I>& a, const Call<T>& call) {
 }
 
 // The default procedure multiplies with a transpose as it goes through the matrix itself. That is quicker
-// - on one thread, where it leaves zeros, where few columns meet short rows that only the copy has in many lengths, or
-//   where four real ones, which fill its vectors, meet an X far longer than Y;
+// - on one thread, where it leaves zeros, or where few columns meet short rows that only the copy has in many lengths;
 // - on more, where threads that share out the columns have less to do than with all those rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN) return false;
   const int64_t columns = call.columns, threads = shares_of_rows(a, columns, call.by_rows()).count();
-  const bool few = columns <= (is_complex<T> ? 2 : 4), full = !is_complex<T> && columns == 4 && a.block_size == 1;
+  const bool few = columns <= (is_complex<T> ? 2 : 4);
   const int64_t height = a.rows * a.block_size, width = a.cols * a.block_size;
   const ProductSizes by_default{height, width, span(a) * a.area(), width};
   const double alone = spblas::microseconds_alone<T>(by_default, columns, call.by_rows());
   if (threads == 1 || (mostly_empty(a) && !core::worth_a_team(alone, threads, spblas::product_cost)))
-    return adds_to_zeros(a, call) || (means.made_uneven && few) || (full && a.cols >= 16 * a.rows);
+    return adds_to_zeros(a, call) || (means.made_uneven && few);
   return mostly_empty(a) && !call.by_rows() && columns * a.rows > threads * (3 * span(a) + a.rows / 5);
 }
 
