@@ -80,13 +80,16 @@ bool adds_to_zeros(const Rows<T, I>& a, const Call<T>& call) {
   return a.block_size == 1 && (!call.by_rows() || call.columns * sizeof(T) <= 64);
 }
 
-// The default procedure multiplies with a transpose as it goes through the matrix itself. That is quicker
+// The default procedure multiplies with a transpose as it goes through the matrix itself. A few rows are done before it
+// has begun; else that is quicker
 // - on one thread, where it leaves zeros, or where few columns meet short rows that only the copy has in many lengths;
 // - on more, where threads that share out the columns have less to do than with all those rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN) return false;
-  const int64_t columns = call.columns, threads = shares_of_rows(a, columns, call.by_rows()).count();
+  const int64_t columns = call.columns;
+  if (a.rows * (call.by_rows() ? 1 : columns) < 64) return false;
+  const int64_t threads = shares_of_rows(a, columns, call.by_rows()).count();
   const bool few = columns <= (is_complex<T> ? 2 : 4);
   const int64_t height = a.rows * a.block_size, width = a.cols * a.block_size;
   const ProductSizes by_default{height, width, span(a) * a.area(), width};
