@@ -6,6 +6,7 @@
 
 #include "common/any_index.h"
 #include "spblas/cells.h"
+#include "spblas/complex_blocks.h"
 #include "spblas/runs.h"
 #include "spblas/shape.h"
 
@@ -113,9 +114,30 @@ class Bsr : public Shape {
       for (int64_t i = rows.first; i < rows.end(); ++i)
         a.template multiply_block_row<size, whole, apart, own, mirrored>(plan, by_rows, i, x, y);
     };
-    if constexpr (!whole) multiply(along_row_ == 1);
+    if constexpr (whole && is_complex<T> && size > 0)
+      with_vectors([&]<int> { a.template multiply_complex_rows<size>(plan, rows, x, y); });
+    else if constexpr (!whole) multiply(along_row_ == 1);
     else if (along_row_ == 1) multiply(std::true_type());
     else multiply(std::false_type());
+  }
+
+  template <int size, class Plan, class Y>
+  OZR_INLINE void multiply_complex_rows(const Plan plan, Range rows, const T* x, const Y y) const {
+    const typename RowSum<T>::Factor factor(plan.own_factor, plan.conjugate_own);
+    const int64_t start = pntrb_[0];
+    for (int64_t i = rows.first; i < rows.end(); ++i) {
+      const int64_t first = pntrb_[i] - start, count = pntre_[i] - start - first;
+      T sums[size];
+      const auto column = [&](int64_t p) __attribute__((always_inline)) {
+        const int64_t j = indx_[p] - base_;
+        return j - i < lowest_ || j - i > highest_ ? -1 : j;
+      };
+      multiply_complex_blocks<size>({first, count}, along_row_ == 1, val_, x, column, factor, plan.conjugate_own, sums);
+      for (int r = 0; r < size; ++r) {
+        T& to = y(i * size + r, 0);
+        to = plan.beta == T(0) ? sums[r] : sums[r] + plan.beta * to;
+      }
+    }
   }
 
   // Some rows of the blocks at a time, whose sums stay near. Sums over many blocks in single precision need more

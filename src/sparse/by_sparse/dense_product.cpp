@@ -3,9 +3,22 @@
 #include "sparse/by_sparse/dense.h"
 #include "sparse/by_sparse/drivers.h"
 #include "sparse/utilities.h"
+#include "spblas/cells.h"
 
 namespace ozr::sparse {
 namespace {
+
+// From the first column of a row of a*b to the last.
+template <class T, class I>
+int64_t width_of_row(const Rows<T, I>& a, const Rows<T, I>& b, int64_t row) {
+  int64_t first = b.cols, last = -1;
+  for (int64_t p = a.first(row); p < a.end(row); ++p)
+    for (int64_t j = a.column(p), q = b.first(j); q < b.end(j); ++q) {
+      first = std::min(first, b.column(q));
+      last = std::max(last, b.column(q));
+    }
+  return std::max<int64_t>(last - first + 1, 0);
+}
 
 // add_row(i) adds to block row i; `columns` counts blocks too.
 template <class T, class I, class AddRow>
@@ -13,8 +26,12 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
   const int64_t size = a.block_size, m = a.rows * size, n = columns * size;
   const int64_t work = work_of(a, b);
   const double alone = 1.5e-3 * static_cast<double>(work) + core::time_to_read(static_cast<double>(m * n * sizeof(T)));
-  // The result goes from cache to cache: by columns at least where two threads meet in each.
-  const double late = 25 + (c.by_columns ? 0.1 * static_cast<double>(n) : 0);
+  // The result goes from cache to cache: by columns where two threads have entries in the same line.
+  double late = 25;
+  if (c.by_columns && a.rows > 0) {
+    const int64_t entries = work / a.rows * static_cast<int64_t>(64 / sizeof(T)) / size;
+    late = 12 + 0.14 * static_cast<double>(std::min(entries, width_of_row(a, b, a.rows / 2) * size));
+  }
   spblas::RowDealer rows(a.rows);
   run_team(awake_threads_for(work + m * n / 4, alone, {.late = late}), [&](Team team) {
     if (c.by_columns) {
@@ -34,15 +51,19 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
 // Adds row i of alpha*A*B to elements that lie `step` apart. Out of line the loops have registers for all they need.
 template <class T, class I>
 [[gnu::noinline]] void add_row(const Rows<T, I>& a, const Rows<T, I>& b, int64_t i, T alpha, T* row, int64_t step) {
+  using C = spblas::Cells<T, std::is_same_v<T, cdouble> ? 16 : 0>;
   for (int64_t p = a.first(i), end = a.end(i); p < end; ++p) {
     const int64_t j = a.column(p), first = b.first(j), count = b.end(j) - first;
     const T factor = alpha * a.values[p], *const values = b.values + first;
     const I* const column = b.col_index + first;
     T* const to = row - b.base * step;
+    const auto add = [=](T& sum, const T& value) __attribute__((always_inline)) {
+      C::store(sum, C::load(sum) + C::times(factor, C::load(value)));
+    };
     if (step == 1)
-      for (int64_t q = 0; q < count; ++q) to[column[q]] += factor * values[q];
+      for (int64_t q = 0; q < count; ++q) add(to[column[q]], values[q]);
     else
-      for (int64_t q = 0; q < count; ++q) to[column[q] * step] += factor * values[q];
+      for (int64_t q = 0; q < count; ++q) add(to[column[q] * step], values[q]);
   }
 }
 

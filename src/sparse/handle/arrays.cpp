@@ -89,8 +89,15 @@ int make_compact(Matrix<T, I>& a) {
 
 template <class T, class I>
 void sort_rows(const Rows<T, I>& given) {
-  // Mostly they are sorted, and the values stay.
-  for_rows(given, std::min<int64_t>(given.area(), 3), [a = given](int64_t i) {
+  // To look at a row takes far less than to sort it. A few tell what most need.
+  constexpr int64_t samples = 8;
+  bool sorted = true;
+  for (int64_t s = 0; s < samples && given.rows > 0 && sorted; ++s) {
+    const int64_t i = s * (given.rows - 1) / samples;
+    sorted = std::is_sorted(given.col_index + given.first(i), given.col_index + given.end(i));
+  }
+  const int64_t area = given.area(), elements_an_entry = sorted ? std::min<int64_t>(area, 3) : 12 + 2 * area;
+  for_rows(given, elements_an_entry, [a = given](int64_t i) {
     const int64_t first = a.first(i);
     spblas::sort_row(a.col_index + first, a.values ? a.block(first) : nullptr, a.end(i) - first, a.area());
   });

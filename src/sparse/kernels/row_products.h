@@ -5,7 +5,7 @@
 #include "common/splits.h"
 #include "core/sparse/matrix.h"
 #include "sparse/kernels/block_sums.h"
-#include "spblas/cells.h"
+#include "spblas/complex_blocks.h"
 
 namespace ozr::sparse {
 
@@ -39,9 +39,7 @@ OZR_INLINE void fetch_ahead(const E* now) {
   asm volatile("prefetcht0 2048(%0)" : : "r"(now));
 }
 
-// Adds up entries times x.
-template <class T>
-using RowSum = spblas::Products<T, std::is_same_v<T, cdouble> ? 16 : 0, is_complex<T>>;
+using spblas::RowSum;
 
 // Block size 1, three arrays.
 template <class T, class I>
@@ -105,11 +103,32 @@ template <class T, class I>
   return block_row_times(a, k, r, lower ? Range{0, r + 1} : Range{r, a.block_size - r}, x);
 }
 
+template <int Size, bool by_rows, class T, class I>
+OZR_INLINE void multiply_complex_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
+  const spblas::Conjugation<T> conjugate;
+  const typename RowSum<T>::Factor factor(p.alpha, conjugate);
+  for (int64_t i = rows.first; i < rows.end(); ++i) {
+    T sums[Size];
+    const auto column = [&](int64_t k) __attribute__((always_inline)) {
+      for (int e = 0; e < Size * Size; e += 64 / sizeof(T)) fetch_ahead(a.values + k * Size * Size + e);
+      return a.column(k);
+    };
+    spblas::multiply_complex_blocks<Size>({a.first(i), a.end(i) - a.first(i)}, by_rows, a.values, p.x, column, factor,
+                                          conjugate, sums);
+    for (int r = 0; r < Size; ++r) {
+      T& to = p.y[i * Size + r];
+      to = p.beta == T(0) ? sums[r] : sums[r] + p.beta * to;
+    }
+  }
+}
+
 // Whole blocks at a time, with the sums of a block row in registers.
 template <int Size, bool by_rows, bool whole, class T, class I>
 [[gnu::noinline]] void multiply_small_blocks(const Rows<T, I>& matrix, BlockCut cut, Range rows,
                                              const VectorProduct<T> p) {
   const Rows<T, I> a = matrix;
+  if constexpr (is_complex<T> && whole)
+    return with_vectors([&]<int> { multiply_complex_rows<Size, by_rows>(a, rows, p); });
   for (int64_t i = rows.first; i < rows.end(); ++i) {
     T minus[Size] = {};
     for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
