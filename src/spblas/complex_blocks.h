@@ -14,8 +14,8 @@ namespace ozr::spblas {
 template <class T>
 using RowSum = Products<T, std::is_same_v<T, cdouble> ? 16 : 0, is_complex<T>>;
 
-// sums := factor * (these blocks of one row) * x. Block p counts if column(p) isn't negative. Very long sums are made in
-// pieces, or they would lose digits in single precision.
+// sums := factor * (these blocks of one row) * x. Block p counts if column(p) isn't negative. Very long sums are made
+// in pieces, or they would lose digits in single precision.
 template <int size, class T, class Column>
 OZR_INLINE void multiply_complex_blocks(Range blocks, bool by_rows, const T* values, const T* x, Column column,
                                         const typename RowSum<T>::Factor& factor, Conjugation<T> conjugate, T* sums) {

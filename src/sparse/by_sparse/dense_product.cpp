@@ -35,9 +35,11 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
   spblas::RowDealer rows(a.rows);
   run_team(awake_threads_for(work + m * n / 4, alone, {.late = late}), [&](Team team) {
     if (c.by_columns) {
+      const Range mine = even_cuts(n, team.size, team.rank);
+      for (int64_t j = mine.first; j < mine.end(); ++j) c.apply_beta(j, {0, m});
+      team.barrier();
       // Long runs of rows, for neighbours share cache lines in every column.
       const Range run = rows_by_work(a, team.size, team.rank);
-      for (int64_t j = 0; j < n; ++j) c.apply_beta(j, {run.first * size, run.count * size});
       for (int64_t i = run.first; i < run.end(); ++i) add_row(i);
     } else {
       rows.deal(team, [&](int64_t i) {
@@ -57,7 +59,7 @@ template <class T, class I>
     const T factor = alpha * a.values[p], *const values = b.values + first;
     const I* const column = b.col_index + first;
     T* const to = row - b.base * step;
-    const auto add = [=](T& sum, const T& value) __attribute__((always_inline)) {
+    const auto add = [=](T & sum, const T& value) __attribute__((always_inline)) {
       C::store(sum, C::load(sum) + C::times(factor, C::load(value)));
     };
     if (step == 1)
