@@ -8,9 +8,9 @@
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
-//   static constexpr bool pauses;             // if true: entries_in_pairs(line, f, g, pause) also calls pause() now
-//   and
-//                                             // then, in lines for which has_long(lines) is true
+//   static constexpr bool pauses;             // if true: in lines for which has_long(lines) is true,
+//                                             // entries_in_pairs(line, f, g, pause) also calls pause() now
+//                                             // and then
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   void entries_in_pairs(line, f, g) const;  // if there: the same as entries, by turns for both, two at a time
 //   bool is_ragged(threads, loops) const;
