@@ -3,7 +3,6 @@
 #include "sparse/by_sparse/dense.h"
 #include "sparse/by_sparse/drivers.h"
 #include "sparse/utilities.h"
-#include "spblas/cells.h"
 
 namespace ozr::sparse {
 namespace {
@@ -53,19 +52,15 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
 // Adds row i of alpha*A*B to elements that lie `step` apart. Out of line the loops have registers for all they need.
 template <class T, class I>
 [[gnu::noinline]] void add_row(const Rows<T, I>& a, const Rows<T, I>& b, int64_t i, T alpha, T* row, int64_t step) {
-  using C = spblas::Cells<T, std::is_same_v<T, cdouble> ? 16 : 0>;
   for (int64_t p = a.first(i), end = a.end(i); p < end; ++p) {
     const int64_t j = a.column(p), first = b.first(j), count = b.end(j) - first;
     const T factor = alpha * a.values[p], *const values = b.values + first;
     const I* const column = b.col_index + first;
     T* const to = row - b.base * step;
-    const auto add = [=](T & sum, const T& value) __attribute__((always_inline)) {
-      C::store(sum, C::load(sum) + C::times(factor, C::load(value)));
-    };
     if (step == 1)
-      for (int64_t q = 0; q < count; ++q) add(to[column[q]], values[q]);
+      for (int64_t q = 0; q < count; ++q) to[column[q]] += factor * values[q];
     else
-      for (int64_t q = 0; q < count; ++q) add(to[column[q] * step], values[q]);
+      for (int64_t q = 0; q < count; ++q) to[column[q] * step] += factor * values[q];
   }
 }
 

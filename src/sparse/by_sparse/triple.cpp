@@ -75,8 +75,9 @@ int make_triple(int stage, const Rows<T, I>& left, const Rows<T, I>& triangle, D
   const auto middle = general_form_of(sorted, {.upper = !is_lower(db), .conjugated = true, .unit = is_unit(db)});
   if (!middle) return OZR_SPARSE_INTERNAL_ERROR;
   const Rows<T, I> b = *middle;
-  // L B has the rows of L, which are longer than those of B.
-  const int64_t taller = std::max<int64_t>(left.rows / std::max<int64_t>(b.rows, 1), 1);
+  // L B has the rows of L that aren't empty, and they are longer than those of B.
+  const int64_t filled = std::min(left.rows, span(left));
+  const int64_t taller = std::max<int64_t>(filled / std::max<int64_t>(b.rows, 1), 1);
   const int64_t size = b.block_size, work = (work_of(left, b) + work_of(b, right) * taller) * 3 / 4;
   const bool with_values = stage == OZR_SPARSE_STAGE_ALL || stage == OZR_SPARSE_STAGE_FINISH;
   if (size == 1) return build_stage(stage, Triple<T, I, Scalars>{{left, b}, {c, right}, with_values}, work, c);
