@@ -54,7 +54,7 @@ int64_t threads_for_pass(const SolverData<I>& data, int64_t entries) {
   constexpr int64_t entries_a_thread = 16384, entries_a_microsecond = 1000;
   if (entries < 2 * entries_a_thread) return 1;
   return core::useful_threads(std::clamp<int64_t>(entries / entries_a_thread, 1, data.nthreads),
-                              static_cast<double>(entries) / entries_a_microsecond);
+                              static_cast<double>(entries) / entries_a_microsecond, {.late = 10});
 }
 
 }  // namespace ozr::solver
