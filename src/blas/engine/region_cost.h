@@ -39,9 +39,10 @@ int64_t threads_for_operations(double operations) {
 // All or none for work that takes as long as reading the data: threads fetch them from the caller's cache, and a few of
 // them take longer than the caller alone.
 inline int64_t threads_to_read(double microseconds, double shortest = 6) {
+  constexpr core::TeamCost cost{.late = 5, .a_thread = 0.25};  // as measured
   if (microseconds < shortest) return 1;
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
-  return core::worth_a_team(microseconds, threads, region_cost) ? threads : 1;
+  return core::worth_a_team(microseconds, threads, cost) ? threads : 1;
 }
 
 // `elements` that are read once, to copy them or for matrix-vector operations.

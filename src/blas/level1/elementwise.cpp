@@ -63,7 +63,7 @@ void rotm(ozr_in n, T* x, ozr_in incx, T* y, ozr_in incy, const T* param) {
 
 template <class Scalar, class T>
 void scal(ozr_in n, const Scalar* alpha, T* x, ozr_in incx) {
-  if (*n < 1) return;
+  if (*n < 1 || *alpha == Scalar(1)) return;
   const int64_t threads = *incx != 0 ? vector_threads(*n, 2 * threshold<T>) : 1;
   if (threads <= 1) return kernel::scal(n, alpha, x, incx);
   OZR_ROAD("blas.level1.slices");
