@@ -122,7 +122,7 @@ class StageErrors {
   // Whether rounding explains what is left of b.
   bool rounding_explains_it() const {
     return std::ranges::all_of(equations_, [](const Equation& e) {
-      return size_of(e.left) <= 2 * Verdict<R>::eps * (e.of_s + e.terms + size_of(e.b));
+      return size_of(e.left) <= 4 * Verdict<R>::eps * (e.of_s + e.terms + size_of(e.b));
     });
   }
 

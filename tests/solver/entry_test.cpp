@@ -1696,6 +1696,26 @@ TEST(Entry, StagesAroundASchurComplementFindDigitsThatWereLostBetweenThem) {
   }
 }
 
+// Here S itself is wrong by 2.2 units of rounding.
+TEST(Entry, StagesAroundASchurComplementForgiveItsRoundingErrors) {
+  const std::vector<std::map<int64_t, float>> rows{{{1, 0.449176282F}, {2, 0.890974522F}},
+                                                   {{1, 24.1656342F}, {2, -0.917052746F}, {3, 0.319503069F}},
+                                                   {{3, -0.383002311F}, {4, 0.318893403F}},
+                                                   {{3, -0.686182499F}, {4, -104.231461F}},
+                                                   {}};
+  DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_SYMMETRIC, rows}, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+  s.perm = {0, 0, 0, 1, 0};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  const float schur = s.x[0];
+  s.b = {0.58883214F, 0.323017359F, -0.434609443F, -0.0198480878F, -0.837011993F};
+  ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+  s.b = s.x;
+  s.b[3] /= schur;
+  ASSERT_EQ(s.run(OZR_SOLVER_BACKWARD), 0);
+  EXPECT_NEAR(s.x[4], -0.00207976, 1e-7);
+}
+
 // A network without a ground. S is nothing but a rounding error, and a solve with it gives anything. But with b = 0 the
 // same x is right where S is a part of something larger.
 TEST(Entry, StagesAroundASchurComplementTellWhenItWasSingular) {
