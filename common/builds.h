@@ -63,5 +63,7 @@ constexpr T conjugate(T x) {
 // Compiles a hot loop for AVX-512, AVX2 and plain x86-64; the machine picks at load time. Works on templates, not
 // on lambdas, and such a function is not inlined: put the whole loop inside.
 #define OZR_HOT __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
+// The same without long vectors, where AVX-512 gains nothing.
+#define OZR_SCALAR __attribute__((target_clones("arch=x86-64-v3", "default")))
 
 }  // namespace ozr

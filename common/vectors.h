@@ -111,11 +111,16 @@ template <int bytes, class R>
   return *reinterpret_cast<const typename simd::Types<R, bytes>::Anywhere*>(first);
 }
 
-// Returns body.operator()<vector_bytes()>(), compiled for the instruction set of that width.
-template <class Body>
+// Returns body.operator()<vector_bytes()>(), compiled for the instruction set of that width. A body that can't fill the
+// widest vectors, or never runs with narrow ones, needs fewer copies.
+template <int least = 16, int most = 64, class Body>
 auto with_vectors(Body body) {
   const int bytes = vector_bytes();
-  return bytes == 64 ? simd::run_avx512(body) : bytes == 32 ? simd::run_avx2(body) : simd::run_sse(body);
+  if constexpr (most >= 64)
+    if (bytes == 64) return simd::run_avx512(body);
+  if constexpr (least == 16)
+    if (bytes == 16) return simd::run_sse(body);
+  return simd::run_avx2(body);
 }
 
 }  // namespace ozr

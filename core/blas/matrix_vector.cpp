@@ -248,7 +248,7 @@ struct Product {
         *y = beta == T(0) ? sum : beta * *y + sum;
         return;
       }
-    if (has_few_rows()) with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
+    if (has_few_rows()) with_vectors<32>([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
     else with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, false>(p, beta); });
   }
   // y := beta * y + alpha * A' * x, or with the conjugate of A
@@ -258,7 +258,8 @@ struct Product {
     constexpr int64_t few_elements = 10;  // as band solves have for each unknown
     if (m * n <= few_elements) return conjugated ? add_dots<true>(beta) : add_dots<false>(beta);
     if (has_few_rows() && n * static_cast<int64_t>(sizeof(R)) >= ozr::widest_vector) {
-      with_vectors([p = *this, conjugated, beta]<int bytes> { p.template dot_short_columns<bytes>(conjugated, beta); });
+      with_vectors<32>(
+          [p = *this, conjugated, beta]<int bytes> { p.template dot_short_columns<bytes>(conjugated, beta); });
     } else {
       scale(n, beta, y, incy);
       with_vectors([p = *this, conjugated]<int bytes> { transposed_in<bytes>(p, conjugated); });
@@ -306,16 +307,16 @@ struct Product {
   template <int bytes>
   void sum_columns(int64_t i, int64_t rows, int64_t j, int64_t end, Sums sums) const {
     for (int s = 0; s < sets<T>; ++s) std::fill_n(sums[s], rows * parts, R(0));
-    for (; j + wide<T> <= end; j += wide<T>) add<bytes, wide<T>>(i, j, rows, sums);
-    if (j + wide<T> / 2 <= end) add<bytes, wide<T> / 2>(i, j, rows, sums), j += wide<T> / 2;
+    if constexpr (bytes > 16) {
+      for (; j + wide<T> <= end; j += wide<T>) add<bytes, wide<T>>(i, j, rows, sums);
+      if (j + wide<T> / 2 <= end) add<bytes, wide<T> / 2>(i, j, rows, sums), j += wide<T> / 2;
+    }
     for (; j < end; ++j) add<bytes, 1>(i, j, rows, sums);
   }
-  // The bytes of a column whose sums stay in registers.
-  static constexpr int64_t short_column(int64_t bytes) { return std::min<int64_t>(4 * bytes, 128); }
-  // Strict results can't depend on what a thread gets.
+  // Whether registers hold a whole column of sums. Strict results can't depend on what a thread gets.
   bool has_few_rows() const {
     const int64_t height = m * static_cast<int64_t>(sizeof(T));
-    return height > static_cast<int64_t>(sizeof(R)) && height <= short_column(ozr::vector_bytes()) &&
+    return height > static_cast<int64_t>(sizeof(R)) && height <= 128 && ozr::vector_bytes() > 16 &&
            !ozr::cbwr::strict();
   }
   // The same for all rows, which are so few that registers hold their sums.
@@ -443,8 +444,10 @@ struct Product {
         }
       }
       int64_t j = 0;
-      for (; j + wide<T> <= p.n; j += wide<T>) p.multiply<bytes, wide<T>>(i, j, rows, vector, conjugated);
-      if (j + wide<T> / 2 <= p.n) p.multiply<bytes, wide<T> / 2>(i, j, rows, vector, conjugated), j += wide<T> / 2;
+      if constexpr (bytes > 16) {
+        for (; j + wide<T> <= p.n; j += wide<T>) p.multiply<bytes, wide<T>>(i, j, rows, vector, conjugated);
+        if (j + wide<T> / 2 <= p.n) p.multiply<bytes, wide<T> / 2>(i, j, rows, vector, conjugated), j += wide<T> / 2;
+      }
       for (; j < p.n; ++j) p.multiply<bytes, 1>(i, j, rows, vector, conjugated);
     }
   }
@@ -610,12 +613,13 @@ void trmv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
 
 // Solves with a triangle of `order` unknowns, which stay in registers. Coefficient (i, k), k <= i, in the order of
 // solving is a[i * row_step + k * column_step].
-template <int order, bool conjugated, class T>
-[[gnu::always_inline]] inline void solve_few(const T* a, int64_t row_step, int64_t column_step, bool unit, T* x,
-                                             int64_t incx) {
-  const auto coefficient = [=](int64_t i, int64_t k) {
+template <int order, class T>
+[[gnu::always_inline]] inline void solve_few(const T* a, int64_t row_step, int64_t column_step, bool conjugated,
+                                             bool unit, T* x, int64_t incx) {
+  const auto coefficient = [=, sign = ozr::real_t<T>(conjugated ? -1 : 1)](int64_t i, int64_t k) {
     const T c = a[i * row_step + k * column_step];
-    return conjugated ? ozr::conjugate(c) : c;
+    if constexpr (ozr::is_complex<T>) return T(c.real(), sign * c.imag());
+    else return c;
   };
   T value[order];
 #pragma GCC unroll 8
@@ -629,11 +633,11 @@ template <int order, bool conjugated, class T>
   }
 }
 constexpr int most_at_once = 8;
-template <bool conjugated, class T>
-OZR_HOT void solve_triangle(int64_t order, const T* a, int64_t row_step, int64_t column_step, bool unit, T* x,
-                            int64_t incx) {
+template <class T>
+OZR_SCALAR void solve_triangle(int64_t order, const T* a, int64_t row_step, int64_t column_step, bool conjugated,
+                               bool unit, T* x, int64_t incx) {
 #define SOLVE(n) \
-  case n: return solve_few<n, conjugated>(a, row_step, column_step, unit, x, incx);
+  case n: return solve_few<n>(a, row_step, column_step, conjugated, unit, x, incx);
   switch (order) { SOLVE(1) SOLVE(2) SOLVE(3) SOLVE(4) SOLVE(5) SOLVE(6) SOLVE(7) SOLVE(8) }
 #undef SOLVE
 }
@@ -650,9 +654,8 @@ void solve_vector(bool upper, bool plain, bool conjugated, bool unit, int64_t n,
       Product<T>{done, count, T(-1), a + solved + first * lda, lda, x + solved * incx, incx, x + first * incx, incx}
           .transposed(conjugated);
     const int64_t start = forward ? first : first + count - 1, step = forward ? 1 : -1;
-    const auto solve = conjugated ? solve_triangle<ozr::is_complex<T>, T> : solve_triangle<false, T>;
-    solve(count, a + start * (lda + 1), step * (plain ? 1 : lda), step * (plain ? lda : 1), unit, x + start * incx,
-          step * incx);
+    solve_triangle(count, a + start * (lda + 1), step * (plain ? 1 : lda), step * (plain ? lda : 1), conjugated, unit,
+                   x + start * incx, step * incx);
     done += count;
     if (plain && done < n)
       Product<T>{n - done, count, T(-1), a + others + first * lda, lda, x + first * incx, incx, x + others * incx, incx}

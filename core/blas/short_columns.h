@@ -61,8 +61,8 @@ template <int bytes, int vectors, bool adds, class T>
 template <bool adds, class T>
 bool update_short_columns(int64_t m, int64_t n, T alpha, const T* x, const T* y, int64_t incy, bool conjugated, T* c,
                           int64_t ldc) {
-  if (m * sizeof(T) <= sizeof(real_t<T>) || m * sizeof(T) > 128 || n == 1) return false;
-  return with_vectors([=]<int widest> {
+  if (vector_bytes() == 16 || m * sizeof(T) <= sizeof(real_t<T>) || m * sizeof(T) > 128 || n == 1) return false;
+  return with_vectors<32>([=]<int widest> {
     return on_column_vectors<real_t<T>, widest>(m * sizeof(T), [=]<int bytes, int vectors> {
       update_with<bytes, vectors, adds>(m, n, alpha, x, y, incy, conjugated, c, ldc);
     });

@@ -37,7 +37,7 @@ struct Product {
   int64_t depth_step, column_step;  // in B
   bool conjugated;                  // B
   T* c;
-  int64_t ldc, row_step = 1;  // in C; only flat products and multiply_columns know others
+  int64_t ldc, row_step = 1;  // in C; only woven products and multiply_columns know others
 };
 
 template <class T>
@@ -286,30 +286,6 @@ template <int bytes, bool last, class R>
   for (int s = 0; s < columns; ++s) sum[s] *= p.alpha;
 
   R* const c = p.c + j * p.ldc;
-  if (p.row_step != 1) {  // C^T: its rows are neighbours
-    constexpr int order = std::min(lanes, columns);
-    const auto store_rows = [&]<int lane> __attribute__((always_inline)) {
-#pragma GCC unroll 8
-      for (int first = 0; first + order <= columns; first += order) {
-        simd::Vector<R, order * sizeof(R)> square[order];
-#pragma GCC unroll 8
-        for (int s = 0; s < order; ++s) square[s] = some_lanes<lane, order>(sum[first + s], sum[first + s]);
-        simd::transpose(square);
-        const int64_t here = std::min<int64_t>(count - first, order);
-        if (last && here <= 0) break;
-#pragma GCC unroll 8
-        for (int i = 0; i < order; ++i) {
-          if (lane + i >= p.m) break;
-          R* const to = c + first + (lane + i) * p.row_step;
-          if (p.beta != R(0)) square[i] += p.beta * load_some<order * sizeof(R)>(to, here);
-          store_some<order * sizeof(R), R>(square[i], to, here);
-        }
-      }
-    };
-    store_rows.template operator()<0>();
-    if constexpr (lanes > order) store_rows.template operator()<order>();
-    return;
-  }
   if (p.beta != R(0))
 #pragma GCC unroll 8
     for (int s = 0; s < columns; ++s) {
@@ -345,14 +321,8 @@ template <int bytes, class R>
 }
 
 template <class R>
-[[gnu::noinline]] void multiply_flat(const blas::GemmArguments<R>& g, bool columns) {
-  Product<R> p = product_of(g);
-  bool transposed = !is(g.transa, 'N');
-  if (columns) {
-    p = {g.n, g.m, p.k, g.alpha, g.beta, g.b, g.ldb, g.a, 1, g.lda, false, g.c, 1, g.ldc};
-    transposed = is(g.transb, 'N');
-  }
-  with_vectors([p, transposed]<int bytes> { multiply_flat_rows<bytes>(p, transposed); });
+[[gnu::noinline]] void multiply_flat(const Product<R>& p, bool transposed) {
+  with_vectors<32>([p, transposed]<int bytes> { multiply_flat_rows<bytes>(p, transposed); });
 }
 
 // put(to, x) for each element of some columns, whose rows lie in `to` one after the other. A few columns at a time:
@@ -458,7 +428,8 @@ template <int bytes, int vectors, int columns, class T>
   add_woven<bytes>(whole, a, a_step, b, b_step, total, add);
   R last[lanes * width] = {};
   for (int64_t l = 0; l < rest; ++l) std::copy_n(a + (whole + l) * a_step, row, last + l * width);
-  add_woven<bytes>(rest, last, width, b + whole * b_step, b_step, total, add);
+#pragma GCC unroll 1
+  for (int64_t l = 0; l < rest; ++l) add(last + l * width, b + (whole + l) * b_step, total);
 
   const R sign = p.conjugated ? -1 : 1;
   for (int s = 0; s < columns; ++s) {
@@ -478,57 +449,6 @@ template <int bytes, int vectors, int columns, class T>
   }
 }
 
-// Up to four real rows and columns without gaps: a vector holds several steps, each in two or four lanes.
-template <int bytes, int rows, int columns, class R>
-[[gnu::always_inline]] inline void multiply_tightly_woven(const Product<R>& p) {
-  using V = simd::Vector<R, bytes>;
-  constexpr int lanes = bytes / sizeof(R), group = rows > 2 ? 4 : 2, steps = lanes / group;
-  V total[columns] = {};
-  const auto add = [](const R* a, const R* b, V* sum) {
-    V x = vector_at<bytes>(a);
-    V y = vector_at<bytes>(b);
-    asm("" : "+v"(x), "+v"(y));
-    if constexpr (rows < group) x = simd::shuffle(x, x, [](int l) { return l / group * rows + l % group % rows; });
-    [&]<int... s>(std::integer_sequence<int, s...>) {
-      ((sum[s] += x * simd::shuffle(y, y, [](int l) { return l / group * columns + s; })), ...);
-    }
-    (std::make_integer_sequence<int, columns>{});
-  };
-  // The last steps are copied, so that no vector reaches beyond them.
-  const int64_t whole = std::max<int64_t>(0, (p.k * columns - lanes) / (steps * columns) + 1), done = whole * steps;
-  add_woven<bytes>(whole, p.a, steps * rows, p.b, steps * columns, total, add);
-  R last_a[4 * lanes] = {}, last_b[4 * lanes] = {};
-  std::copy_n(p.a + done * rows, (p.k - done) * rows, last_a);
-  std::copy_n(p.b + done * columns, (p.k - done) * columns, last_b);
-  add_woven<bytes>((p.k - done + steps - 1) / steps, last_a, steps * rows, last_b, steps * columns, total, add);
-
-  for (int s = 0; s < columns; ++s) {
-    R sums[lanes];
-    vector_at<bytes>(sums) = total[s];
-    for (int i = 0; i < rows; ++i) {
-      R sum = sums[i];
-      for (int l = i + group; l < lanes; l += group) sum += sums[l];
-      R& c = p.c[i * p.row_step + s * p.ldc];
-      c = p.beta == R(0) ? p.alpha * sum : p.alpha * sum + p.beta * c;
-    }
-  }
-}
-
-// False: those are not the sizes, or too few steps fit.
-template <int bytes, int rows = 4, int columns = 4, class R>
-[[gnu::always_inline]] inline bool multiplied_tightly_woven(const Product<R>& p) {
-  if constexpr (bytes / sizeof(R) < (rows > 2 ? 8 : 4)) {
-    if constexpr (rows > 2) return multiplied_tightly_woven<bytes, 2, 2>(p);
-    return false;
-  } else {
-    if (p.lda == rows && p.m == rows && p.depth_step == columns && p.n == columns)
-      return multiply_tightly_woven<bytes, rows, columns>(p), true;
-    if constexpr (columns > 2) return multiplied_tightly_woven<bytes, rows, columns - 1>(p);
-    else if constexpr (rows > 2) return multiplied_tightly_woven<bytes, rows - 1, rows - 1>(p);
-    return false;
-  }
-}
-
 template <int bytes, int vectors, class T>
 [[gnu::always_inline]] inline void multiply_woven_band(const Product<T>& p, bool conjugated_a) {
   constexpr int most = (vectors == 2 ? 6 : 8) / parts<T>;
@@ -539,12 +459,8 @@ template <int bytes, int vectors, class T>
 
 template <int bytes, class T>
 [[gnu::always_inline]] inline void multiply_woven_rows(const Product<T>& p, bool conjugated_a) {
-  if constexpr (!is_complex<T>)
-    if (multiplied_tightly_woven<bytes>(p)) return;
   const int64_t row = p.m * sizeof(T);
   if (row > bytes) return multiply_woven_band<bytes, 2>(p, conjugated_a);
-  if constexpr (bytes == 64)
-    if (row <= bytes / 2) return multiply_woven_band<bytes / 2, 1>(p, conjugated_a);
   multiply_woven_band<bytes, 1>(p, conjugated_a);
 }
 
@@ -558,7 +474,8 @@ template <class T>
     std::swap(p.lda, p.depth_step);
     std::swap(p.row_step, p.ldc);
   }
-  with_vectors([p, conjugated_a = turned && p.conjugated]<int bytes> { multiply_woven_rows<bytes>(p, conjugated_a); });
+  with_vectors<32>(
+      [p, conjugated_a = turned && p.conjugated]<int bytes> { multiply_woven_rows<bytes>(p, conjugated_a); });
 }
 
 // The sums of neighbouring lanes, those of v first.
@@ -649,15 +566,6 @@ template <int bytes, class T>
     for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns>(p, i, j, conjugated);
 }
 
-template <class T>
-[[gnu::noinline]] void multiply_columns_turned(Product<T> p, Conjugated conjugated) {  // C^T = alpha*B^T*A + beta*C^T
-  std::swap(p.m, p.n);
-  std::swap(p.a, p.b);
-  std::swap(p.lda, p.column_step);
-  std::swap(p.row_step, p.ldc);
-  with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
-}
-
 // Whether it is better done as C^T: the other operand then fills more of its fours, or is the larger one.
 constexpr bool better_turned(int64_t m, int64_t n) {
   const auto filled = [](int64_t rows) { return (rows + 3) / 4 * 4; };
@@ -666,10 +574,16 @@ constexpr bool better_turned(int64_t m, int64_t n) {
 }
 
 template <class T>
-void multiply_long_columns(const Product<T>& p, bool conjugated_a) {
-  if (better_turned(p.m, p.n)) return multiply_columns_turned(p, conjugated_a ? Conjugated::b : Conjugated::none);
-  const auto conjugated = conjugated_a ? Conjugated::a : Conjugated::none;
-  with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
+[[gnu::noinline]] void multiply_long_columns(Product<T> p, bool conjugated_a) {
+  const bool turned = better_turned(p.m, p.n);
+  if (turned) {
+    std::swap(p.m, p.n);
+    std::swap(p.a, p.b);
+    std::swap(p.lda, p.column_step);
+    std::swap(p.row_step, p.ldc);
+  }
+  const auto conjugated = !conjugated_a ? Conjugated::none : turned ? Conjugated::b : Conjugated::a;
+  with_vectors<32>([p, conjugated]<int bytes> { multiply_columns<bytes>(p, conjugated); });
 }
 
 // The same if one operand has few rows and the other one columns of the depth's length: the former is transposed first.
@@ -698,14 +612,13 @@ constexpr int64_t turned_rows(int64_t n) { return most_turned / std::min(n, long
 
 // The roads of a product on one thread.
 enum class Road {
-  flat_rows,     // a short depth and a C of a few rows: these stay in one vector
-  flat_columns,  // the same for the few columns of A^T*op(B)
-  short_rows,    // A*B^T, both with few rows, and a long depth: each of its steps multiplies two short vectors
-  dots,          // A^T*B with a depth that outweighs the sums over lanes: dot products of columns
-  copied_dots,   // the same for A*B or A^T*B^T: the one that lies by rows has few, and is soon transposed
-  turned,        // C^T = op(B)^T*op(A)^T: B needn't be transposed, and its columns fill vectors better than A's
-  plain,         // vectors of A's columns times numbers of B; a transposed A is copied first
-  packed         // both operands are copied, and each copy is used many times
+  flat_rows,    // a short depth and a C of a few rows: these stay in one vector
+  short_rows,   // A*B^T, both with few rows, and a long depth: each of its steps multiplies two short vectors
+  dots,         // A^T*B with a depth that outweighs the sums over lanes: dot products of columns
+  copied_dots,  // the same for A*B or A^T*B^T: the one that lies by rows has few, and is soon transposed
+  turned,       // C^T = op(B)^T*op(A)^T: B needn't be transposed, and its columns fill vectors better than A's
+  plain,        // vectors of A's columns times numbers of B; a transposed A is copied first
+  packed        // both operands are copied, and each copy is used many times
 };
 
 // Picks the road that takes the least time, or with the bits of the packed kernel. Each estimate counts the steps,
@@ -725,10 +638,9 @@ class RoadChoice {
       pace_ += 0.2;
     least_ = plain(m_, n_, plain_a);
     if (least_ < (plain_a && m_ >= n_ ? 80 : 40)) return;  // the others would hardly save what it takes to compare them
-    if (!is_complex<T> && k_ < long_sum) {
-      if (height <= widest) consider(Road::flat_rows, flat(m_, n_, !plain_a) + flat_store(m_, n_));
-      if (width <= widest && !plain_a) consider(Road::flat_columns, flat(n_, m_, plain_b));
-    }
+    constexpr bool wide = widest > 16;                     // otherwise few roads are enough
+    if (wide && !is_complex<T> && k_ < long_sum && height <= widest)
+      consider(Road::flat_rows, flat(m_, n_, !plain_a) + flat_store(m_, n_));
     const bool conjugated = is_complex<T> && (is(g.transa, 'C') || is(g.transb, 'C'));
     // `turned` rounds beta*C before it adds, as the packed kernel doesn't.
     if (!(plain_a && plain_b) && !conjugated && !(in_order && (is_complex<T> || (adds_ && g.beta != T(1)))))
@@ -736,7 +648,7 @@ class RoadChoice {
                8 + (is_complex<T> ? (adds_ ? 0.71 : 0.38) : (adds_ ? 0.32 : 0.24)) * nanoseconds(m_ * n_) +
                    (n_ * k_ * size >= 1 << 19 ? 1.25 : 1) *  // all of B is read for each piece
                        plain(n_, m_, !plain_b, (m_ + turned_rows(n_) - 1) / turned_rows(n_)));
-    if (!in_order && k_ * size >= widest) {  // these read whole vectors
+    if (wide && !in_order && k_ * size >= widest) {  // these read whole vectors
       if (plain_a != plain_b) {
         if (plain_b) consider(Road::dots, dots());
         else if (std::max(height, width) <= 2 * widest && (widest < 64 || woven_tiles() <= 2))
@@ -948,7 +860,7 @@ void multiply_on(Road road, const blas::GemmArguments<T>& g, bool in_order) {
     return in_slices(g,
                      [conjugated = is(g.transa, 'C')](const Product<T>& p) { multiply_long_columns(p, conjugated); });
   if constexpr (!is_complex<T>) {
-    if (road == Road::flat_rows || road == Road::flat_columns) return multiply_flat(g, road == Road::flat_columns);
+    if (road == Road::flat_rows) return multiply_flat(product_of(g), !is(g.transa, 'N'));
     if (road == Road::copied_dots)
       return in_slices(g, [plain_a = is(g.transa, 'N')](const Product<T>& p) { multiply_copied_columns(p, plain_a); });
   }

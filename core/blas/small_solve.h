@@ -47,36 +47,19 @@ void solve_by_division(const SmallSystem<T>& s, T alpha) {
     }
 }
 
-// The coefficients as the kernel reads them: from the caller's triangle, or copied to rows of a known length, which
-// leaves the kernel's registers to other things.
-struct AnySteps {
-  int64_t row, column;
-};
+// The coefficients as the kernel reads them: from the caller's triangle, or copied to rows of a known length.
 template <class T>
-struct CopiedSteps {
-  static constexpr int64_t row = most_unknowns<T>, column = 1;
-};
-template <class T, class Steps>
 struct Coefficients {
-  const T* below;     // the diagonal, by the steps
+  const T* below;     // the diagonal
   const T* diagonal;  // reciprocals for a solve
-  [[no_unique_address]] Steps step;
+  int64_t row_step, column_step;
 
-  Coefficients from(int64_t i) const { return {below + i * step.row, diagonal + i, step}; }
-  const real_t<T>* at(int64_t i, int64_t k) const {
-    return reinterpret_cast<const real_t<T>*>(below + i * step.row + k * step.column);
-  }
-};
-
-enum class Lines {
-  alone,
-  followed,  // by those of the next group, which are fetched meanwhile
-  crowding,  // likewise, but they drive each other out of the cache: a solve reads each once
+  Coefficients from(int64_t i) const { return {below + i * row_step, diagonal + i, row_step, column_step}; }
 };
 
 // Right-hand sides that are worked on together: line i holds unknown i of them all. Each sum runs in the order of the
 // unknowns, however they are grouped.
-template <class T, int bytes, int vectors, Lines kind = Lines::alone>
+template <class T, int bytes, int vectors>
 struct SideGroup {
   using R = real_t<T>;
   using Vector = simd::Vector<R, bytes>;
@@ -87,10 +70,10 @@ struct SideGroup {
 
   R* lines;
   int64_t step;
-  R* solved = nullptr;  // room for a copy of crowding lines
+  R* solved = lines;  // a solve can keep another copy, if its lines drive each other out of the cache
+  int64_t solved_step = step;
 
-  template <class Steps>
-  void solve(int64_t n, const Coefficients<T, Steps>& c) const {
+  void solve(int64_t n, const Coefficients<T>& c) const {
     int64_t i = 0;
     for (; i + most_rows <= n; i += most_rows) solve_rows<most_rows>(i, c.from(i));
     if (most_rows > 4 && (n & 4)) solve_rows<4>(i, c.from(i)), i += 4;
@@ -99,8 +82,7 @@ struct SideGroup {
   }
 
   // The opposite: lines := alpha * triangle * lines, from the last ones on, which no other needs.
-  template <class Steps>
-  void multiply(int64_t n, const Coefficients<T, Steps>& c, T alpha) const {
+  void multiply(int64_t n, const Coefficients<T>& c, T alpha) const {
     int64_t i = n;
     if (n & 1) i -= 1, multiply_rows<1>(i, c.from(i), alpha);
     if (most_rows > 2 && (n & 2)) i -= 2, multiply_rows<2>(i, c.from(i), alpha);
@@ -116,9 +98,10 @@ struct SideGroup {
  private:
   R* place(int64_t i, int q) const { return lines + i * step + q * lanes; }
   Vector at(int64_t i, int q) const { return vector_at<bytes>(place(i, q)); }
-  R* solved_place(int64_t i, int q) const {
-    if constexpr (kind == Lines::crowding) return solved + (i * vectors + q) * lanes;
-    else return place(i, q);
+  // Groups of several vectors need the registers that unknown steps would take.
+  static const R* coefficient(const Coefficients<T>& c, int64_t i, int64_t k) {
+    const int64_t place = vectors > 1 ? i * most_unknowns<T> + k : i * c.row_step + k * c.column_step;
+    return reinterpret_cast<const R*>(c.below + place);
   }
 
   // Complex: the products with the real and the imaginary parts of the coefficients are summed apart.
@@ -127,39 +110,39 @@ struct SideGroup {
     else return s[0];
   }
 
-  template <int rows, class Steps>
-  void solve_rows(int64_t i, const Coefficients<T, Steps> c) const {
+  template <int rows>
+  void solve_rows(int64_t i, const Coefficients<T> c) const {
     Vector s[rows][vectors][parts] = {};
     for (int r = 0; r < rows; ++r)
       for (int q = 0; q < vectors; ++q) {
         s[r][q][0] = at(i + r, q);
-        if constexpr (kind != Lines::alone) __builtin_prefetch(place(i + r, q) + vectors * lanes);
+        __builtin_prefetch(place(i + r, q) + vectors * lanes);  // for the next group
       }
     for (int64_t k = 0; k < i; ++k)
       for (int r = 0; r < rows; ++r)
         for (int q = 0; q < vectors; ++q)
           for (int part = 0; part < parts; ++part)
-            s[r][q][part] -= c.at(r, k)[part] * vector_at<bytes>(solved_place(k, q));
+            s[r][q][part] -= coefficient(c, r, k)[part] * vector_at<bytes>(solved + k * solved_step + q * lanes);
     Vector result[rows][vectors];
 #pragma GCC unroll 8
     for (int r = 0; r < rows; ++r)
 #pragma GCC unroll 4
       for (int q = 0; q < vectors; ++q) {
         for (int p = 0; p < r; ++p)
-          for (int part = 0; part < parts; ++part) s[r][q][part] -= c.at(r, i + p)[part] * result[p][q];
+          for (int part = 0; part < parts; ++part) s[r][q][part] -= coefficient(c, r, i + p)[part] * result[p][q];
         result[r][q] = times(joined(s[r][q]), c.diagonal[r]);
         vector_at<bytes>(place(i + r, q)) = result[r][q];
-        if constexpr (kind == Lines::crowding) vector_at<bytes>(solved_place(i + r, q)) = result[r][q];
+        if (solved != lines) vector_at<bytes>(solved + (i + r) * solved_step + q * lanes) = result[r][q];
       }
   }
 
-  template <int rows, class Steps>
-  void multiply_rows(int64_t i, const Coefficients<T, Steps> c, T alpha) const {
+  template <int rows>
+  void multiply_rows(int64_t i, const Coefficients<T> c, T alpha) const {
     Vector s[rows][vectors][parts] = {};
     for (int64_t k = 0; k < i; ++k)
       for (int r = 0; r < rows; ++r)
         for (int q = 0; q < vectors; ++q)
-          for (int part = 0; part < parts; ++part) s[r][q][part] += c.at(r, k)[part] * at(k, q);
+          for (int part = 0; part < parts; ++part) s[r][q][part] += coefficient(c, r, k)[part] * at(k, q);
 #pragma GCC unroll 8
     for (int p = 0; p < rows; ++p)
 #pragma GCC unroll 4
@@ -167,7 +150,7 @@ struct SideGroup {
         const Vector old = at(i + p, q);
         for (int part = 0; part < parts; ++part) {
           s[p][q][part] += reinterpret_cast<const R*>(c.diagonal + p)[part] * old;
-          for (int r = p + 1; r < rows; ++r) s[r][q][part] += c.at(r, i + p)[part] * old;
+          for (int r = p + 1; r < rows; ++r) s[r][q][part] += coefficient(c, r, i + p)[part] * old;
         }
       }
 #pragma GCC unroll 8
@@ -184,7 +167,7 @@ struct SideCopy {
 
   alignas(bytes) real_t<T> memory[most_unknowns<T> * Group::sides * Group::parts];
 
-  explicit SideCopy(int64_t unknowns) { std::fill_n(memory, unknowns * Group::sides * Group::parts, real_t<T>(0)); }
+  void clear(int64_t unknowns) { std::fill_n(memory, unknowns * Group::sides * Group::parts, real_t<T>(0)); }
   Group group() { return {memory, Group::sides * Group::parts}; }
 
   // `count` right-hand sides from `first` on, to the lines or back.
@@ -242,61 +225,40 @@ struct SideCopy {
   }
 };
 
-template <bool solves, class T, class Steps>
+template <bool solves, class T>
 struct SmallRun {
   SmallSystem<T> s;
-  Coefficients<T, Steps> c;
+  Coefficients<T> c;
   T alpha;
 
-  // Each kind of groups is compiled as a function of its own: in one with all their loops, the compiler would no longer
-  // choose registers for each of these.
   void run() const {
     // The processor reads so many single numbers ahead that they drive each other out before they are written.
     const bool far = s.unknowns == 1 && s.sides > 1024 && s.side_step * sizeof(T) % 1024 == 0;
     if constexpr (!is_complex<T>)
-      if (s.side_step != 1 && s.unknowns <= 3 && !far)
+      if ((s.side_step != 1 || s.sides <= 4) && s.unknowns <= 3 && !far)
         return with_vectors([own = *this]<int> {
           if (own.s.unknowns == 1) own.template one_by_one<1>();
           else if (own.s.unknowns == 2) own.template one_by_one<2>();
           else own.template one_by_one<3>();
         });
-    int64_t done = 0;
-    if (s.side_step == 1) {
-      const bool few_lines = s.unknowns <= 8, crowding = !few_lines && s.unknown_step * sizeof(T) % 1024 == 0;
-      if (few_lines) {
-        done = with_vectors([this]<int bytes> { return ends_in_place<bytes>(in_place<bytes, many<bytes>>(0)); });
-      } else if constexpr (solves && std::is_same_v<Steps, CopiedSteps<T>>) {  // others have few sides
-        done = crowding ? with_vectors([this]<int bytes> { return in_place<bytes, many<bytes>, Lines::crowding>(0); })
-                        : with_vectors([this]<int bytes> { return in_place<bytes, many<bytes>, Lines::followed>(0); });
-      }
-      if (!few_lines && !crowding)
-        done = with_vectors([this, done]<int bytes> { return in_place<bytes, many<bytes>>(done); });
-    }
-    if (done < s.sides) with_vectors([this, done]<int bytes> { copied<bytes>(done); });
+    with_vectors([own = *this]<int bytes> {
+      const auto& [s, c, alpha] = own;
+      const bool known_steps = c.row_step == most_unknowns<T> && c.column_step == 1;
+      int64_t done = 0;
+      if constexpr (bytes > 16)
+        // More sides than the nearest cache holds of them are fetched again to be written.
+        if (known_steps && s.side_step * sizeof(T) % 4096 != 0) done = own.template groups<bytes, 2>(0);
+      own.template groups<bytes, 1>(done);
+    });
   }
 
  private:
-  template <int bytes>
-  static constexpr int many = vector_registers<bytes> == 32 ? (is_complex<T> ? 2 : 4)
-                              : is_complex<T>               ? 2
-                                                            : 3;
-
-  template <int bytes>
-  void copied(int64_t done) const {
-    constexpr int most = many<bytes>;
-    // More sides than the nearest cache holds of them are fetched again to be written.
-    if (s.side_step * sizeof(T) % 4096 == 0) return void(copied<bytes, 1>(done));
-    if constexpr (most > 2) done = copied<bytes, most>(done);
-    done = copied<bytes, 2>(done);
-    copied<bytes, 1>(done);
-  }
-
   // Sides of so few unknowns are done sooner than copied.
   template <int unknowns>
   void one_by_one() const {
     T coefficients[unknowns][unknowns];
     for (int i = 0; i < unknowns; ++i) {
-      for (int k = 0; k < i; ++k) coefficients[i][k] = *c.at(i, k);
+      for (int k = 0; k < i; ++k) coefficients[i][k] = c.below[i * c.row_step + k * c.column_step];
       coefficients[i][i] = c.diagonal[i];
     }
     T* side = s.values;
@@ -330,34 +292,29 @@ struct SmallRun {
     }
   }
 
-  // Whole groups from `first` on; gives the first side that is left.
-  template <int bytes, int vectors, Lines kind = Lines::alone>
-  int64_t in_place(int64_t first) const {
-    using Group = SideGroup<T, bytes, vectors, kind>;
-    alignas(bytes) real_t<T> solved[kind == Lines::crowding ? most_unknowns<T> * Group::sides * Group::parts : 1];
-    constexpr int64_t least = kind == Lines::alone ? Group::sides : 2 * Group::sides;
-    for (; first + least <= s.sides; first += Group::sides)
-      run_group(Group{reinterpret_cast<real_t<T>*>(s.values + first), s.unknown_step * Group::parts, solved});
-    return first;
-  }
-  template <int bytes>
-  int64_t ends_in_place(int64_t first) const {
-    first = in_place<bytes, 1>(first);
-    if constexpr (bytes > 16) first = ends_in_place<bytes / 2>(first);
-    return first;
-  }
-
-  // Groups with a side in every vector; gives the first side that is left.
+  // Groups with a side in every vector; gives the first side that is left. Whole ones stay where they are, except for
+  // products whose lines drive each other out of the cache.
   template <int bytes, int vectors>
-  int64_t copied(int64_t first) const {
-    constexpr int64_t sides = SideGroup<T, bytes, vectors>::sides, least = sides - bytes / sizeof(T) + 1;
+  int64_t groups(int64_t first) const {
+    using Group = SideGroup<T, bytes, vectors>;
+    constexpr int64_t sides = Group::sides, least = sides - bytes / sizeof(T) + 1;
     if (s.sides - first < least) return first;
-    SideCopy<T, bytes, vectors> copy(s.unknowns);
+    const bool crowding = s.unknowns > 8 && s.unknown_step * sizeof(T) % 1024 == 0;
+    const bool in_place = s.side_step == 1 && (solves || !crowding);
+    SideCopy<T, bytes, vectors> copy;
     for (; s.sides - first >= least; first += sides) {
       const int64_t count = std::min(sides, s.sides - first);
-      copy.template move<true>(s, first, count);
-      run_group(copy.group());
-      copy.template move<false>(s, first, count);
+      const bool copies = !in_place || count < sides;
+      Group group{reinterpret_cast<real_t<T>*>(s.values + first), s.unknown_step * Group::parts};
+      if (copies) {
+        if (count < sides) copy.clear(s.unknowns);
+        copy.template move<true>(s, first, count);
+        group = copy.group();
+      } else if (crowding) {
+        group.solved = copy.memory, group.solved_step = Group::sides * Group::parts;
+      }
+      run_group(group);
+      if (copies) copy.template move<false>(s, first, count);
     }
     return first;
   }
@@ -389,14 +346,13 @@ void run_small(const SmallSystem<T>& s, T alpha) {
     const T c = s.unit ? T(1) : s.coefficient(i, i);
     diagonal[i] = solves ? T(1) / c : c;
   }
-  const auto run = [&](const auto& coefficients) {
-    SmallRun<solves, T, decltype(coefficients.step)>{s, coefficients, alpha}.run();
-  };
-  if (!s.conjugated && s.sides <= 16)  // a copy would hardly be used again
-    return run(Coefficients<T, AnySteps>{s.triangle, diagonal, {s.row_step, s.column_step}});
-  for (int64_t i = 0; i < s.unknowns; ++i)
-    for (int64_t k = 0; k < i; ++k) copied[i * row + k] = s.coefficient(i, k);
-  run(Coefficients<T, CopiedSteps<T>>{copied, diagonal, {}});
+  Coefficients<T> c{s.triangle, diagonal, s.row_step, s.column_step};
+  if (s.conjugated || s.sides > 16) {  // otherwise a copy would hardly be used again
+    for (int64_t i = 0; i < s.unknowns; ++i)
+      for (int64_t k = 0; k < i; ++k) copied[i * row + k] = s.coefficient(i, k);
+    c = {copied, diagonal, row, 1};
+  }
+  SmallRun<solves, T>{s, c, alpha}.run();
 }
 
 }  // namespace ozr::core

@@ -3,9 +3,6 @@
 #include "core/solver/kernels/corner.h"
 #include "core/solver/threaded.h"
 
-// Without long vectors the newest instruction set gains nothing.
-#define OZR_SCALAR __attribute__((target_clones("arch=x86-64-v3", "default")))
-
 namespace ozr::solver {
 namespace {
 
