@@ -14,11 +14,11 @@ constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
   return (... || (radix == N));
 }
 
-// Runs body.operator()<radix, bytes>().
-template <int... N, class Body>
-void with_radix(std::integer_sequence<int, N...>, int radix, Body body) {
+// Runs body.operator()<radix, bytes>(), as `with_vectors` does.
+template <int least = 16, int most = 64, int... N, class Body>
+void with_radix(std::integer_sequence<int, N...>, int radix, const Body& body) {
   const auto run = [&]<int n>(std::integral_constant<int, n>) {
-    with_vectors([&]<int bytes> { body.template operator()<n, bytes>(); });
+    with_vectors<least, most>([&]<int bytes> { body.template operator()<n, bytes>(); });
     return true;
   };
   (... || (radix == N && run(std::integral_constant<int, N>{})));

@@ -260,7 +260,8 @@ int64_t transform_short_reals(int64_t n, const R* in, int64_t in_step, R* out, i
     return 0;
   OZR_ROAD("fft.short_reals");
   int64_t done = 0;
-  with_radix(ShortLengths{}, static_cast<int>(n), [=, &done]<int N, int bytes> {
+  constexpr int widest = neighbours || sizeof(R) > 4 ? 64 : 32;  // contiguous lines hardly fill more
+  with_radix<16, widest>(ShortLengths{}, static_cast<int>(n), [=, &done]<int N, int bytes> {
     using Lines = ShortReals<R, bytes, N, neighbours>;
     const int64_t times = count / Lines::V;
     done = times * Lines::V;

@@ -250,8 +250,8 @@ struct ShortLoops {
         turn(a + std::min(b * V, N - V), [&](int l, const P& number) { x[(c + l) * blocks + b] = number; });
     }
   }
-  template <int N, bool swap>
-  static void matrix_rows(const P* x, int64_t rows, R* out, R scale) {
+  template <int N>
+  static void matrix_rows(const P* x, int64_t rows, bool swap, R* out, R scale) {
     const int64_t blocks = (rows + V - 1) / V;
     for (int64_t b = 0; b < blocks; ++b) {
       R* const to = out + 2 * std::min(b * V, rows - V);
@@ -259,8 +259,9 @@ struct ShortLoops {
 #pragma GCC unroll 16
       for (int k = 0; k < N; ++k) a[k] = x[k * blocks + b];
       butterfly<N>(a);
+      if (swap) exchange_parts<N>(a);
 #pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) put_quickly_joined(to + 2 * k * rows, (swap ? P{a[k].im, a[k].re} : a[k]) * scale);
+      for (int k = 0; k < N; ++k) put_quickly_joined(to + 2 * k * rows, a[k] * scale);
     }
   }
 
@@ -351,33 +352,34 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
   if (count >= block_lines<R> && crowds_cache(in, n_) && out.side_by_side())
     return in_blocks(in, out, count, backward, scale);
   const bool columns = in.side_by_side() && out.side_by_side(), rows = in.contiguous() && out.contiguous();
-  with_radix(OneStepLengths{}, static_cast<int>(n_), [&, count, columns, rows, backward, scale]<int N, int bytes> {
-    constexpr int widest = bytes / (2 * sizeof(R));
-    constexpr bool in_squares = widest == 4 && N == 16;
-    if constexpr (in_squares)
-      if (rows && !columns)
-        return OneStep<R, bytes>::squares(in.at, in.distance, out.at, out.distance, count, backward, scale);
-    int64_t done = 0;
-    const auto run = [&]<int L>(std::integral_constant<int, L>) {  // L lines at a time
-      constexpr int square = std::min<int>(L, std::bit_floor(unsigned{N}));
-      const Lines<const R> from = in.from(done);
-      const Lines<R> to = out.from(done);
-      const int64_t times = (count - done) / (columns ? L : square);
-      if (columns) {
-        OneStep<R, L * 2 * sizeof(R)>::template columns<N>(from.at, from.stride, to.at, to.stride, times, backward,
+  int64_t done = 0;
+  const auto in_groups = [&]<int N, int bytes> __attribute__((always_inline)) {
+    constexpr int lines = bytes / (2 * sizeof(R)), square = std::min<int>(lines, std::bit_floor(unsigned{N}));
+    const Lines<const R> from = in.from(done);
+    const Lines<R> to = out.from(done);
+    const int64_t left = count - done, group = columns ? lines : lines == 4 && N == 16 ? 1 : square;
+    const int64_t groups = left / group;
+    if (columns)
+      OneStep<R, bytes>::template columns<N>(from.at, from.stride, to.at, to.stride, groups, backward, scale);
+    else if constexpr (lines == 4 && N == 16)
+      OneStep<R, bytes>::squares(from.at, from.distance, to.at, to.distance, groups, backward, scale);
+    else
+      OneStep<R, square * 2 * sizeof(R)>::template rows<N>(from.at, from.distance, to.at, to.distance, groups, backward,
                                                            scale);
-        done += times * L;
-      } else if constexpr (!in_squares) {
-        if (!rows) return;
-        OneStep<R, square * 2 * sizeof(R)>::template rows<N>(from.at, from.distance, to.at, to.distance, times,
-                                                             backward, scale);
-        done += times * square;
-      }
-    };
-    if (bytes < 64 || count >= 2 * widest) run(std::integral_constant<int, widest>());
-    if constexpr (bytes == 64) run(std::integral_constant<int, widest / 2>());  // sooner done with a few
-    if (done < count) OneStep<R, 16>::template singles<N>(in, out, done, count, backward, scale);
-  });
+    done += groups * group;
+  };
+  const int n = static_cast<int>(n_);
+  if ((columns || rows) && vector_bytes() == 64 && count * sizeof(R) >= 64)
+    with_radix(OneStepLengths{}, n, [&]<int N, int bytes> {
+      if constexpr (bytes == 64) in_groups.template operator()<N, bytes>();
+    });
+  // Few lines are sooner done by narrower vectors, and without AVX2 each alone.
+  if (done < count)
+    with_radix<16, 32>(OneStepLengths{}, n, [&]<int N, int bytes> {
+      if constexpr (bytes == 32)
+        if (count > 1 && (columns || rows)) in_groups.template operator()<N, bytes>();
+      if (done < count) OneStep<R, 16>::template singles<N>(in, out, done, count, backward, scale);
+    });
 }
 
 template <class R>
@@ -469,9 +471,7 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
                                                        as_pairs<bytes>(numbers));
   });
   with_radix(MatrixRadices{}, columns, with_lanes([=]<int N, int bytes> {
-               using Way = ShortLoops<R, bytes>;
-               if (backward) Way::template matrix_rows<N, true>(as_pairs<bytes>(numbers), rows, out, scale);
-               else Way::template matrix_rows<N, false>(as_pairs<bytes>(numbers), rows, out, scale);
+               ShortLoops<R, bytes>::template matrix_rows<N>(as_pairs<bytes>(numbers), rows, backward, out, scale);
              }));
 }
 

@@ -156,6 +156,40 @@ void with_last_radix(int radix, Body body) {
   else with_vectors([&]<int bytes> { body.template operator()<0, bytes>(); });
 }
 
+template <class R>
+void run_first(const Lines<const R>& in, bool swap, bool quick, int radix, int64_t apart,
+               const std::complex<R>* twiddles, R* x) {
+  with_radix(InnerRadices{}, radix, [&]<int N, int bytes> {
+    const auto run = [&]<Order order>(std::integral_constant<Order, order>) {
+      Loops<R, bytes>::template first<N, order>(in.at, in.stride, in.imaginary, swap, apart, twiddles,
+                                                as_pairs<bytes>(x));
+    };
+    if (!in.side_by_side()) run(std::integral_constant<Order, Order::parted>());
+    else if (quick) run(std::integral_constant<Order, Order::quick>());
+    else run(std::integral_constant<Order, Order::joined>());
+  });
+}
+
+template <class R>
+void run_between(int radix, int64_t apart, const std::complex<R>* twiddles, R* x, int64_t numbers) {
+  with_radix(InnerRadices{}, radix, [&]<int N, int bytes> {
+    Loops<R, bytes>::template inner<N>(as_pairs<bytes>(x), numbers, apart, twiddles);
+  });
+}
+
+// The parts of the results lie apart.
+template <class R>
+void run_last(R* x, const int64_t* places, int64_t butterflies, int radix, const R* roots, R* re, R* im, int64_t stride,
+              R scale) {
+  with_last_radix(radix, [&]<int N, int bytes> {
+    Loops<R, bytes>::template last<N>(as_pairs<bytes>(x), places, butterflies, radix, roots,
+                                      [=](int64_t j, const Pair<R, bytes>& a) {
+                                        vector_at<bytes>(re + j * stride) = a.re * scale;
+                                        vector_at<bytes>(im + j * stride) = a.im * scale;
+                                      });
+  });
+}
+
 }  // namespace
 
 template <class R>
@@ -203,9 +237,7 @@ void Stages<R>::run_inner(int first, R* x) const {
   constexpr int64_t in_cache = 16384 / sizeof(R);
   const int64_t n = first ? stages_[first - 1].radix * stages_[first - 1].apart : n_;
   const auto run = [](const Stage& s, R* part, int64_t numbers) {
-    with_radix(InnerRadices{}, s.radix, [&]<int N, int bytes> {
-      Loops<R, bytes>::template inner<N>(as_pairs<bytes>(part), numbers, s.apart, s.twiddles);
-    });
+    run_between(s.radix, s.apart, s.twiddles, part, numbers);
   };
   if (first >= count_ - 1) return;
   if (Group<R>::reals(n) <= in_cache || first == count_ - 2) {
@@ -228,30 +260,22 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bo
   const R* const roots = prime_roots_.data();
   if (full && out.side_by_side())
     return with_last_radix(radix, [&]<int N, int bytes> {
-      const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
+      const auto run = [&]<bool quickly>(std::bool_constant<quickly>) {
         Loops<R, bytes>::template last<N>(
             as_pairs<bytes>(x), places, butterflies, radix, roots, [=](int64_t j, const Pair<R, bytes>& a) {
-              const Pair<R, bytes> value = (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale;
+              const Pair<R, bytes> value = (swap ? Pair<R, bytes>{a.im, a.re} : a) * scale;
               R* const to = out.at + j * out.stride;
               quickly ? put_quickly_joined(to, value) : put_joined(to, value);
             });
       };
-      const std::true_type yes;
-      const std::false_type no;
-      if (quick) swap ? run(yes, yes) : run(no, yes);
-      else swap ? run(yes, no) : run(no, no);
+      if (quick) run(std::true_type());
+      else run(std::false_type());
     });
   // Parts that lie side by side can take the results at once, too.
   const bool directly = full && out.distance == 1;
   const Lines<R> to = directly ? out : Group<R>::as_lines(x + Group<R>::reals(n_));
   R *const re = to.at + (swap ? to.imaginary : 0), *const im = to.at + (swap ? 0 : to.imaginary);
-  with_last_radix(radix, [&]<int N, int bytes> {
-    Loops<R, bytes>::template last<N>(as_pairs<bytes>(x), places, butterflies, radix, roots,
-                                      [=](int64_t j, const Pair<R, bytes>& a) {
-                                        vector_at<bytes>(re + j * to.stride) = a.re * scale;
-                                        vector_at<bytes>(im + j * to.stride) = a.im * scale;
-                                      });
-  });
+  run_last(x, places, butterflies, radix, roots, re, im, to.stride, scale);
   if (!directly) Group<R>::store(to.at, n_, count, out, false, R(1));
 }
 
@@ -270,16 +294,7 @@ void Stages<R>::fill_up(Lines<const R> in, Lines<R> out, int64_t count, bool swa
 template <class R>
 void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R* x) const {
   const bool read = reads(in, count);
-  if (read)
-    with_radix(InnerRadices{}, stages_[0].radix, [&]<int N, int bytes> {
-      const auto run = [&]<Order order>(std::integral_constant<Order, order>) {
-        Loops<R, bytes>::template first<N, order>(in.at, in.stride, in.imaginary, swap, stages_[0].apart,
-                                                  stages_[0].twiddles, as_pairs<bytes>(x));
-      };
-      if (!in.side_by_side()) run(std::integral_constant<Order, Order::parted>());
-      else if (quick) run(std::integral_constant<Order, Order::quick>());
-      else run(std::integral_constant<Order, Order::joined>());
-    });
+  if (read) run_first(in, swap, quick, stages_[0].radix, stages_[0].apart, stages_[0].twiddles, x);
   else Group<R>::load(in, n_, count, x, swap);
   run_inner(read, x);
 }
@@ -289,33 +304,19 @@ void Stages<R>::transform(const GroupLines<const R>& in, const GroupLines<R>& ou
   const int64_t at_once = lines_at_once();
   for (int64_t first = 0, count; first < lines; first += count) {
     count = std::min(at_once, lines - first);
-    if (count_ == 1)
-      for (int64_t l = 0; l < count; ++l)
-        Group<R>::load(in[first + l], n_, lanes<R>(), work + l * Group<R>::reals(n_), false);
-    else
-      with_radix(InnerRadices{}, stages_[0].radix, [&]<int N, int bytes> {
-        for (int64_t l = 0; l < count; ++l) {
-          const Lines<const R> from = in[first + l];
-          Loops<R, bytes>::template first<N, Order::parted>(from.at, from.stride, from.imaginary, false,
-                                                            stages_[0].apart, stages_[0].twiddles,
-                                                            as_pairs<bytes>(work) + l * n_);
-        }
-      });
+    for (int64_t l = 0; l < count; ++l) {
+      R* const x = work + l * Group<R>::reals(n_);
+      if (count_ == 1) Group<R>::load(in[first + l], n_, lanes<R>(), x, false);
+      else run_first(in[first + l], false, false, stages_[0].radix, stages_[0].apart, stages_[0].twiddles, x);
+    }
     for (int s = 1; s < count_ - 1; ++s)
-      with_radix(InnerRadices{}, stages_[s].radix, [&]<int N, int bytes> {
-        Loops<R, bytes>::template inner<N>(as_pairs<bytes>(work), count * n_, stages_[s].apart, stages_[s].twiddles);
-      });
+      run_between(stages_[s].radix, stages_[s].apart, stages_[s].twiddles, work, count * n_);
     const int radix = stages_[count_ - 1].radix;
-    with_last_radix(radix, [&]<int N, int bytes> {
-      for (int64_t l = 0; l < count; ++l) {
-        const Lines<R> to = out[first + l];
-        Loops<R, bytes>::template last<N>(as_pairs<bytes>(work) + l * n_, places(), n_ / radix, radix,
-                                          prime_roots_.data(), [=](int64_t j, const Pair<R, bytes>& a) {
-                                            vector_at<bytes>(to.at + j * to.stride) = a.re;
-                                            vector_at<bytes>(to.at + j * to.stride + to.imaginary) = a.im;
-                                          });
-      }
-    });
+    for (int64_t l = 0; l < count; ++l) {
+      const Lines<R> to = out[first + l];
+      run_last(work + l * Group<R>::reals(n_), places(), n_ / radix, radix, prime_roots_.data(), to.at,
+               to.at + to.imaginary, to.stride, R(1));
+    }
   }
 }
 
