@@ -17,9 +17,9 @@ int64_t block_width(int64_t k, int64_t others) {
   return std::min(tuning<T>(query::block_size, "LARFB", " ", k), std::max<int64_t>(16, others / 64 * 8));
 }
 
-template <class T, class Kind>
+template <class T>
 struct ByColumns {
-  Application<T, Kind> by;
+  Application<T> by;
 
   int64_t work_size(int64_t threads) const { return by.factors_size() + threads * piece * by.q.width; }
 
@@ -44,20 +44,20 @@ struct ByColumns {
     const int64_t ld = by.left ? part.count : (part.count + apart - 1) / apart * apart;
     const auto r = by.q.block(b);
     const Range rows = by.left ? r.rows : part, columns = by.left ? part : r.rows;
-    kernel::larfb(by.left ? "L" : "R", by.factor_op(), by.q.direct, by.q.storev, &rows.count, &columns.count, &r.count,
-                  r.v, &by.q.lda, factors + b * by.q.width * by.q.width, &by.q.width,
+    kernel::larfb(by.left ? "L" : "R", by.factor_op(), by.q.direct(), by.q.storev(), &rows.count, &columns.count,
+                  &r.count, r.v, &by.q.lda, factors + b * by.q.width * by.q.width, &by.q.width,
                   by.c + rows.first + columns.first * by.ldc, &by.ldc, scratch, &ld);
   }
 };
 
 // The same with Q itself: one product instead of five.
-template <class T, class Kind>
+template <class T>
 struct SmallQ {
-  Application<T, Kind> by;
+  Application<T> by;
 
   int64_t order() const { return by.q.order; }
-  FewVectors<T, Kind> vectors(T* to) const {
-    return {order(), order(), by.q.k, by.q.a, by.q.lda, by.q.tau, to, order()};
+  FewVectors<T> vectors(T* to) const {
+    return {by.q.kind, order(), order(), by.q.k, by.q.a, by.q.lda, by.q.tau, to, order()};
   }
   int64_t work_size(int64_t threads) const {
     return order() * order() + std::max(vectors(nullptr).work_size(1), threads * piece * order());
@@ -91,12 +91,11 @@ bool worth_forming(bool left, int64_t order, int64_t k, int64_t others) {
 }
 
 // The triangular factors would cost more than so few columns or rows, or so few reflectors save.
-template <class Kind>
-bool worth_no_blocks(bool left, int64_t order, int64_t k, int64_t others) {
+bool worth_no_blocks(Factorization kind, bool left, int64_t order, int64_t k, int64_t others) {
   if (k == 1 && order * others <= 20'000) return true;
-  if (order > (Kind::rowwise ? 128 : 256)) return left && !Kind::rowwise && others <= 2;
-  if (!Kind::rowwise && others <= 4) return true;
-  return others <= (left ? 16 : 64) && order * others <= (left ? 800 : 1600) / (Kind::rowwise ? 2 : 1);
+  if (order > (kind.rowwise ? 128 : 256)) return left && !kind.rowwise && others <= 2;
+  if (!kind.rowwise && others <= 4) return true;
+  return others <= (left ? 16 : 64) && order * others <= (left ? 800 : 1600) / (kind.rowwise ? 2 : 1);
 }
 
 // Whether threads should share out the elements of the reflectors. Many columns of C can be shared out as well.
@@ -112,10 +111,10 @@ struct Plan {
   int64_t threads, width;  // of a block
 };
 
-template <class T, class Kind>
-Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
+template <class T>
+Plan plan(Factorization kind, bool left, int64_t order, int64_t k, int64_t others) {
   const double elements = (order - k / 2.0) * k, rate = !is_complex<T> ? 80'000 : left ? 110'000 : 75'000;
-  const bool one_by_one = worth_no_blocks<Kind>(left, order, k, others);
+  const bool one_by_one = worth_no_blocks(kind, left, order, k, others);
   const bool small = !one_by_one && worth_forming(left, order, k, others);
   const bool long_enough = is_long<T>(left, order, k, others);
   if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
@@ -147,20 +146,20 @@ Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
   return {small ? Way::small : one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
 }
 
-template <class T, class Kind>
-void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda, const T* tau,
-             T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
+template <class T>
+void apply_q(Factorization kind, ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* a,
+             ozr_in lda, const T* tau, T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
-  const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
-  *info = !left && !is(side, 'R')                                   ? -1
-          : adjoint && !is(trans, is_complex<T> ? 'C' : 'T')        ? -2
-          : *m < 0                                                  ? -3
-          : *n < 0                                                  ? -4
-          : *k < 0 || *k > order                                    ? -5
-          : *lda < std::max<int64_t>(1, Kind::rowwise ? *k : order) ? -7
-          : *ldc < std::max<int64_t>(1, *m)                         ? -10
-                                                                    : 0;
+  const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + kind.name();
+  *info = !left && !is(side, 'R')                                  ? -1
+          : adjoint && !is(trans, is_complex<T> ? 'C' : 'T')       ? -2
+          : *m < 0                                                 ? -3
+          : *n < 0                                                 ? -4
+          : *k < 0 || *k > order                                   ? -5
+          : *lda < std::max<int64_t>(1, kind.rowwise ? *k : order) ? -7
+          : *ldc < std::max<int64_t>(1, *m)                        ? -10
+                                                                   : 0;
   if (rejected<T>(routine.c_str(), *info)) return;
   if (*m == 0 || *n == 0 || *k == 0) {
     work[0] = T(1);
@@ -170,16 +169,16 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const auto unblocked = [&] {
     const WorkArray<T> own(*lwork < others ? others : -1);  // any lwork will do
     if (*lwork < others && !own) *info = -12;
-    else Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, own ? own.data() : work, info);
+    else kind.apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, own ? own.data() : work, info);
   };
-  const Plan best = plan<T, Kind>(left, order, *k, others);
+  const Plan best = plan<T>(kind, left, order, *k, others);
   if (best.way == Way::one_by_one) {
     if (!query) unblocked();
     work[0] = work_size<T>(others);
     return;
   }
 
-  const Application<T, Kind> application{{order, *k, a, *lda, tau, best.width}, left, adjoint, *m, *n, c, *ldc};
+  const Application<T> application{{kind, order, *k, a, *lda, tau, best.width}, left, adjoint, *m, *n, c, *ldc};
   int64_t needed = others;
   const auto apply = [&](auto way) {
     needed = std::max(needed, way.work_size(best.threads));
@@ -190,17 +189,17 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     OZR_ROAD("lapack.orthogonal.apply");
     way.run(best.threads, enough ? work : own.data());
   };
-  if (best.way == Way::small) apply(SmallQ<T, Kind>{application});
-  else if (best.way == Way::by_elements) apply(ByElements<T, Kind>{application});
-  else apply(ByColumns<T, Kind>{application});
+  if (best.way == Way::small) apply(SmallQ<T>{application});
+  else if (best.way == Way::by_elements) apply(ByElements<T>{application});
+  else apply(ByColumns<T>{application});
   work[0] = work_size<T>(needed);
 }
 
 }  // namespace
 
-#define EXPORT(name, T, Kind)                                                                                       \
-  OZR_EXPORT(void, ozr_lapack_##name, (apply_q<T, Kind>), ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, \
-             ozr_in, const T*, T*, ozr_in, T*, ozr_in, int64_t*)
+#define EXPORT(name, T, kind)                                                                                      \
+  OZR_EXPORT(void, ozr_lapack_##name, ([](auto... a) { apply_q<T>(kind, a...); }), ozr_letter, ozr_letter, ozr_in, \
+             ozr_in, ozr_in, const T*, ozr_in, const T*, T*, ozr_in, T*, ozr_in, int64_t*)
 #define EXPORT_REAL(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p## or, m, T)
 #define EXPORT_COMPLEX(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##un, m, T)
 OZR_FOR_REAL(EXPORT_REAL)

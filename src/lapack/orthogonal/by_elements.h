@@ -7,9 +7,9 @@
 
 namespace ozr::lapack {
 
-template <class T, class Kind>
+template <class T>
 struct ByElements {
-  Application<T, Kind> by;
+  Application<T> by;
 
   int64_t work_size(int64_t threads) const { return by.factors_size() + product_size() + threads * own_size(); }
 
@@ -60,14 +60,14 @@ struct ByElements {
     const int64_t first = std::max(a.first, b.first);
     return {first, std::min(a.end(), b.end()) - first};
   }
-  static Range triangle_of(const ReflectorsInPlace<T>& r) {
-    return {Kind::backward ? r.rows.end() - r.count : r.rows.first, r.count};
+  Range triangle_of(const ReflectorsInPlace<T>& r) const {
+    return {by.q.kind.backward ? r.rows.end() - r.count : r.rows.first, r.count};
   }
-  static Range rectangle_of(const ReflectorsInPlace<T>& r) {
-    return {r.rows.first + (Kind::backward ? 0 : r.count), r.rows.count - r.count};
+  Range rectangle_of(const ReflectorsInPlace<T>& r) const {
+    return {r.rows.first + (by.q.kind.backward ? 0 : r.count), r.rows.count - r.count};
   }
   const T* at(const ReflectorsInPlace<T>& r, int64_t element) const {
-    return r.v + (element - r.rows.first) * (Kind::rowwise ? by.q.lda : 1);
+    return r.v + (element - r.rows.first) * (by.q.kind.rowwise ? by.q.lda : 1);
   }
 
   void square(int64_t b, Range mine, bool with_triangle, T* to) const {
@@ -75,18 +75,18 @@ struct ByElements {
     const Range own = common(rectangle_of(r), mine);
     core::multiply_reflectors<T>(
         {r.count, std::max<int64_t>(own.count, 0), with_triangle ? at(r, triangle_of(r).first) : nullptr,
-         at(r, own.first), by.q.lda, Kind::backward, Kind::rowwise},
+         at(r, own.first), by.q.lda, by.q.kind.backward, by.q.kind.rowwise},
         to + b * by.q.width * by.q.width, by.q.width);
   }
 
   void finish_factor(int64_t b, Slots squares, Team team, T* factors) const {
     const int64_t width = by.q.width, first = b * width * width, count = by.q.block(b).count;
     for (int64_t j = 0; j < count; ++j) {
-      const int64_t column = first + j * width, above = Kind::backward ? j + 1 : 0;
-      add({squares.first + column + above, squares.step}, team.size, Kind::backward ? count - above : j,
+      const int64_t column = first + j * width, above = by.q.kind.backward ? j + 1 : 0;
+      add({squares.first + column + above, squares.step}, team.size, by.q.kind.backward ? count - above : j,
           factors + column + above);
     }
-    core::finish_factor(Kind::backward, count, by.q.tau + b * width, factors + first, width);
+    core::finish_factor(by.q.kind.backward, count, by.q.tau + b * width, factors + first, width);
   }
 
   // body(elements, these of V, leading dimension)
@@ -94,36 +94,37 @@ struct ByElements {
   void on_own(const ReflectorsInPlace<T>& r, Range mine, T* scratch, Body&& body) const {
     const Range triangle = triangle_of(r), in_it = common(triangle, mine), beside = common(rectangle_of(r), mine);
     if (!in_it.empty()) {
-      const int64_t down = Kind::rowwise ? r.count : 1, across = Kind::rowwise ? 1 : in_it.count;
+      const int64_t down = by.q.kind.rowwise ? r.count : 1, across = by.q.kind.rowwise ? 1 : in_it.count;
       for (int64_t i = 0; i < in_it.count; ++i)
         for (int64_t v = 0, e = in_it.first + i - triangle.first; v < r.count; ++v) {
-          const bool stored = Kind::backward ? v > e : v < e;
+          const bool stored = by.q.kind.backward ? v > e : v < e;
           scratch[i * down + v * across] =
-              stored ? at(r, in_it.first + i)[v * (Kind::rowwise ? 1 : by.q.lda)] : T(v == e ? 1 : 0);
+              stored ? at(r, in_it.first + i)[v * (by.q.kind.rowwise ? 1 : by.q.lda)] : T(v == e ? 1 : 0);
         }
-      body(in_it, scratch, Kind::rowwise ? r.count : in_it.count);
+      body(in_it, scratch, by.q.kind.rowwise ? r.count : in_it.count);
     }
     if (!beside.empty()) body(beside, at(r, beside.first), by.q.lda);
   }
 
-  static constexpr char plain = Kind::rowwise ? 'C' : 'N', adjoint = Kind::rowwise ? 'N' : 'C';  // V, V^H
+  char plain() const { return by.q.kind.rowwise ? 'C' : 'N'; }  // V
+  char adjoint() const { return by.q.kind.rowwise ? 'N' : 'C'; }
 
   void multiply(const ReflectorsInPlace<T>& r, Range mine, T* scratch, T* product) const {
     const int64_t others = by.others();
     std::fill_n(product, r.count * others, T(0));
     on_own(r, mine, scratch, [&](Range own, const T* v, int64_t ldv) {
       if (by.left)
-        serial::gemm(adjoint, 'N', r.count, others, own.count, T(1), v, ldv, by.c + own.first, by.ldc, T(1), product,
+        serial::gemm(adjoint(), 'N', r.count, others, own.count, T(1), v, ldv, by.c + own.first, by.ldc, T(1), product,
                      r.count);
       else
-        serial::gemm('N', plain, others, r.count, own.count, T(1), by.c + own.first * by.ldc, by.ldc, v, ldv, T(1),
+        serial::gemm('N', plain(), others, r.count, own.count, T(1), by.c + own.first * by.ldc, by.ldc, v, ldv, T(1),
                      product, others);
     });
   }
 
   // Some columns of the whole product, or rows, times the triangular factor.
   void finish(int64_t count, const T* factor, Range some, Slots products, int threads, T* whole) const {
-    const char uplo = Kind::backward ? 'L' : 'U', op = *by.factor_op();
+    const char uplo = by.q.kind.backward ? 'L' : 'U', op = *by.factor_op();
     const int64_t others = by.others(), width = by.q.width;
     if (some.empty()) return;
     if (by.left) {
@@ -143,10 +144,10 @@ struct ByElements {
     const int64_t others = by.others();
     on_own(r, mine, scratch, [&](Range own, const T* v, int64_t ldv) {
       if (by.left)
-        serial::gemm(plain, 'N', own.count, others, r.count, T(-1), v, ldv, whole, r.count, T(1), by.c + own.first,
+        serial::gemm(plain(), 'N', own.count, others, r.count, T(-1), v, ldv, whole, r.count, T(1), by.c + own.first,
                      by.ldc);
       else
-        serial::gemm('N', adjoint, others, own.count, r.count, T(-1), whole, others, v, ldv, T(1),
+        serial::gemm('N', adjoint(), others, own.count, r.count, T(-1), whole, others, v, ldv, T(1),
                      by.c + own.first * by.ldc, by.ldc);
     });
   }

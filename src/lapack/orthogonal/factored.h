@@ -7,31 +7,32 @@
 
 namespace ozr::lapack {
 
-// The four factorizations, with their serial kernels. Backward: the reflectors end at the last row or column.
-#define OZR_FACTORIZATION(Name, kind, unblocked, is_backward, is_rowwise) \
-  struct Name {                                                           \
-    static constexpr bool backward = is_backward, rowwise = is_rowwise;   \
-    static constexpr const char* suffix = #Name;                          \
-    template <class... A>                                                 \
-    static void apply_unblocked(A... a) {                                 \
-      kernel::orm##unblocked(a...);                                       \
-    }                                                                     \
-    template <class... A>                                                 \
-    static void generate(A... a) {                                        \
-      kernel::org##kind(a...);                                            \
-    }                                                                     \
-    template <class... A>                                                 \
-    static void generate_unblocked(A... a) {                              \
-      kernel::org##unblocked(a...);                                       \
-    }                                                                     \
-  };
-OZR_FACTORIZATION(QR, qr, 2r, false, false)
-OZR_FACTORIZATION(QL, ql, 2l, true, false)
-OZR_FACTORIZATION(LQ, lq, l2, false, true)
-OZR_FACTORIZATION(RQ, rq, r2, true, true)
-#undef OZR_FACTORIZATION
+// One of the four factorizations. Backward: the reflectors end at the last row or column.
+struct Factorization {
+  bool backward, rowwise;
 
-// X(name, T, Kind) for an operation on Q of every factorization: ?or<operation>qr ... for real, ?un... for complex T.
+  const char* name() const { return rowwise ? backward ? "RQ" : "LQ" : backward ? "QL" : "QR"; }
+
+  // The serial kernels.
+  template <class... A>
+  void apply_unblocked(A... a) const {
+    if (rowwise) backward ? kernel::ormr2(a...) : kernel::orml2(a...);
+    else backward ? kernel::orm2l(a...) : kernel::orm2r(a...);
+  }
+  template <class... A>
+  void generate(A... a) const {
+    if (rowwise) backward ? kernel::orgrq(a...) : kernel::orglq(a...);
+    else backward ? kernel::orgql(a...) : kernel::orgqr(a...);
+  }
+  template <class... A>
+  void generate_unblocked(A... a) const {
+    if (rowwise) backward ? kernel::orgr2(a...) : kernel::orgl2(a...);
+    else backward ? kernel::org2l(a...) : kernel::org2r(a...);
+  }
+};
+constexpr Factorization QR{false, false}, QL{true, false}, LQ{false, true}, RQ{true, true};
+
+// X(name, T, kind) for an operation on Q of every factorization: ?or<operation>qr ... for real, ?un... for complex T.
 // clang-format off
 #define OZR_FOR_FACTORIZATIONS(X, group, operation, T)                                 \
   X(group##operation##qr, T, QR) X(group##operation##ql, T, QL) X(group##operation##lq, T, LQ) \
@@ -46,8 +47,9 @@ struct ReflectorsInPlace {
   Range rows;
 };
 
-template <class T, class Kind>
+template <class T>
 struct FactoredQ {
+  Factorization kind;
   int64_t order;  // of Q
   int64_t k;      // reflectors
   const T* a;     // the first one's column or row
@@ -55,21 +57,21 @@ struct FactoredQ {
   const T* tau;
   int64_t width;  // of a block
 
-  static constexpr const char* direct = Kind::backward ? "B" : "F";
-  static constexpr const char* storev = Kind::rowwise ? "R" : "C";
+  const char* direct() const { return kind.backward ? "B" : "F"; }
+  const char* storev() const { return kind.rowwise ? "R" : "C"; }
 
   int64_t blocks() const { return (k + width - 1) / width; }
   ReflectorsInPlace<T> block(int64_t b) const {
     const int64_t first = b * width, count = std::min(width, k - first);
-    const T* const v = a + first * (Kind::rowwise ? 1 : lda);
-    if (Kind::backward) return {count, v, {0, order - k + first + count}};
-    return {count, v + first * (Kind::rowwise ? lda : 1), {first, order - first}};
+    const T* const v = a + first * (kind.rowwise ? 1 : lda);
+    if (kind.backward) return {count, v, {0, order - k + first + count}};
+    return {count, v + first * (kind.rowwise ? lda : 1), {first, order - first}};
   }
 
   // The triangular factors together have `width` rows, and a column for each reflector.
   void form_factor(int64_t b, T* factors) const {
     const auto r = block(b);
-    kernel::larft(direct, storev, &r.rows.count, &r.count, r.v, &lda, tau + b * width, factors + b * width * width,
+    kernel::larft(direct(), storev(), &r.rows.count, &r.count, r.v, &lda, tau + b * width, factors + b * width * width,
                   &width);
   }
 };
@@ -81,9 +83,9 @@ constexpr int64_t parts_of(bool left, int64_t others) {
 }
 
 // Q or its adjoint times C, or C times it.
-template <class T, class Kind>
+template <class T>
 struct Application {
-  FactoredQ<T, Kind> q;
+  FactoredQ<T> q;
   bool left, adjoint;
   int64_t m, n;
   T* c;
@@ -96,9 +98,9 @@ struct Application {
   }
 
   int64_t factors_size() const { return q.width * q.k; }
-  const char* factor_op() const { return adjoint == Kind::rowwise ? "N" : "C"; }
+  const char* factor_op() const { return adjoint == q.kind.rowwise ? "N" : "C"; }
   int64_t block_at(int64_t step) const {  // as they are applied
-    const bool ascending = (left == adjoint) == (Kind::backward == Kind::rowwise);
+    const bool ascending = (left == adjoint) == (q.kind.backward == q.kind.rowwise);
     return ascending ? step : q.blocks() - 1 - step;
   }
 };
