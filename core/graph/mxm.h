@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 
+#include "common/any_index.h"
 #include "common/work.h"
 #include "core/graph/semiring.h"
 
@@ -199,11 +200,11 @@ bool column_ascends(uint8_t* column_order, int64_t place, const I* first, const 
 
 // Row i of A times a column of B that is long, or far longer than the row. A column with most vertices of a graph would
 // be read whole for most rows, and is searched for their few entries instead. Apart, it leaves others their registers.
-template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
+template <class Out, bool a_valued, bool b_valued, class I, class V>
 [[gnu::noinline]] DotProduct<Out> long_product(const MaskedProduct& m, SpreadRow<Out> row, int64_t i, int64_t start,
                                                int64_t stop) {
   const RowTimesColumns<Out, a_valued, b_valued, I, V> b(m, row);
-  const P* a_ptr = static_cast<const P*>(m.a.ptr);
+  const AnyIndex a_ptr(m.a.ptr, m.wide_pointers);
   const I* a = static_cast<const I*>(m.a.idx) + a_ptr[i];
   const int64_t count = a_ptr[i + 1] - a_ptr[i];
   const I *from = b.idx + start, *const last = b.idx + stop;
@@ -220,31 +221,30 @@ template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
 }
 
 // The first row from `row` on that has entries, or `end`. Rows without any come in long runs.
-template <class P>
-int64_t next_filled_row(const P* ptr, int64_t row, int64_t end) {
+inline int64_t next_filled_row(const AnyIndex& ptr, int64_t row, int64_t end) {
   while (row + 8 <= end && ptr[row] == ptr[row + 8]) row += 8;
   while (row < end && ptr[row] == ptr[row + 1]) ++row;
   return row;
 }
 
-template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
+template <class Out, bool a_valued, bool b_valued, class I, class V>
 int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRow<Out> row) {
-  const auto *a_ptr = static_cast<const P*>(m.a.ptr), *b_ptr = static_cast<const P*>(m.b.ptr);
+  const AnyIndex a_ptr(m.a.ptr, m.wide_pointers), b_ptr(m.b.ptr, m.wide_pointers), c_ptr(m.c_ptr, m.wide_pointers);
   const auto* a_idx = static_cast<const I*>(m.a.idx);
   const auto* a_values = static_cast<const V*>(m.a.values);
   const RowTimesColumns<Out, a_valued, b_valued, I, V> b(m, row);
-  const P* c_ptr = static_cast<const P*>(m.c_ptr);
   I* c_idx = static_cast<I*>(m.c_idx);
   Out* c_values = static_cast<Out*>(m.c_values);
 
   int64_t zombies = 0;
   for (int64_t i = first; i < end; ++i) {
-    const int64_t c_stop = c_ptr[i + 1];
-    if (c_ptr[i] == c_stop) {
+    const auto [c_start, c_stop] = c_ptr.ends(i);
+    const auto [a_start, a_stop] = a_ptr.ends(i);
+    if (c_start == c_stop) {
       i = next_filled_row(c_ptr, i, end) - 1;
       continue;
     }
-    if (a_ptr[i] == a_ptr[i + 1]) {
+    if (a_start == a_stop) {
       const int64_t next = next_filled_row(a_ptr, i, end);
       if (m.mark_zombies) {
         std::fill(c_idx + c_ptr[i], c_idx + c_ptr[next], I(-1));
@@ -253,20 +253,20 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
       i = next - 1;
       continue;
     }
-    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
+    for (int64_t k = a_start; k < a_stop; ++k) {
       if constexpr (a_valued) {
         Out& value = row.values[a_idx[k]];
         value = add(row.has(a_idx[k]) ? value : Out(0), convert<Out>(a_values[k]));  // repeated entries add up
       }
       row.set(a_idx[k]);
     }
-    const int64_t longest = std::min(most_terms, longest_read_whole * (a_ptr[i + 1] - a_ptr[i]));
-    for (int64_t k = c_ptr[i]; k < c_stop; ++k) {
+    const int64_t longest = std::min(most_terms, longest_read_whole * (a_stop - a_start));
+    for (int64_t k = c_start; k < c_stop; ++k) {
       DotProduct<Out> product;
       if (!masked_out<Out>(m, k)) {
-        const int64_t start = b_ptr[c_idx[k]], stop = b_ptr[c_idx[k] + 1];
+        const auto [start, stop] = b_ptr.ends(c_idx[k]);
         product = __builtin_expect(stop - start > longest, false)
-                      ? long_product<Out, a_valued, b_valued, P, I, V>(m, row, i, start, stop)
+                      ? long_product<Out, a_valued, b_valued, I, V>(m, row, i, start, stop)
                       : b.template read<Out>(start, stop);
       }
       if constexpr (!a_valued && !b_valued) product.sum = static_cast<Out>(product.terms);
@@ -276,19 +276,19 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
         ++zombies;
       }
     }
-    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) row.clear_around(a_idx[k]);
+    for (int64_t k = a_start; k < a_stop; ++k) row.clear_around(a_idx[k]);
   }
   return zombies;
 }
 
 // `bits` are all 0 at first; `values` has room for a whole row. Gives the number of zombies made.
-template <class Out, class P, class I, class V>
+template <class Out, class I, class V>
 int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, uint64_t* bits, void* values) {
   const SpreadRow<Out> row{bits, static_cast<Out*>(values)};
-  if (m.a.values && m.b.values) return masked_rows<Out, true, true, P, I, V>(first, end, m, row);
-  if (m.a.values) return masked_rows<Out, true, false, P, I, V>(first, end, m, row);
-  if (m.b.values) return masked_rows<Out, false, true, P, I, V>(first, end, m, row);
-  return masked_rows<Out, false, false, P, I, Out>(first, end, m, row);  // no values, whatever their type
+  if (m.a.values && m.b.values) return masked_rows<Out, true, true, I, V>(first, end, m, row);
+  if (m.a.values) return masked_rows<Out, true, false, I, V>(first, end, m, row);
+  if (m.b.values) return masked_rows<Out, false, true, I, V>(first, end, m, row);
+  return masked_rows<Out, false, false, I, Out>(first, end, m, row);  // no values, whatever their type
 }
 
 // Keeps the entries that `keep(row, place)` wants, in their order, and gives their number. Rows start at place 0.

@@ -2,6 +2,7 @@
 // CSR has blocks of size 1. A CSC matrix is kept as the rows of its transpose, so all code here speaks of rows.
 #pragma once
 
+#include "common/any_index.h"
 #include "core/sparse/memory.h"
 #include "ozr/sparse.h"
 
@@ -15,15 +16,16 @@ inline int block_layout_of(int code) { return code == OZR_SPARSE_BY_ROWS ? 0 : c
 inline int layout_code(int block_layout) { return block_layout ? OZR_SPARSE_BY_COLUMNS : OZR_SPARSE_BY_ROWS; }
 
 // Sizes and arrays, whoever owns them; cheap to copy into a kernel. The arrays carry the base, the methods count from
-// 0.
+// 0. I is the type of the indices, or AnyIndex.
 template <class T, class I>
 struct Rows {
+  using Index = std::conditional_t<std::is_same_v<I, AnyIndex>, AnyIndex, I*>;
   int64_t rows = 0, cols = 0;  // in blocks
   int64_t block_size = 1;
   int base = 0;
-  int block_layout = 0;  // by rows, 1 by columns: the base that it goes with
-  I *row_start = nullptr, *row_end = nullptr, *col_index = nullptr;  // row_start[0] exists even without rows
-  T* values = nullptr;                                               // null: a pattern
+  int block_layout = 0;                       // by rows, 1 by columns: the base that it goes with
+  Index row_start{}, row_end{}, col_index{};  // row_start[0] exists even without rows
+  T* values = nullptr;                        // null: a pattern
 
   int64_t first(int64_t row) const { return row_start[row] - base; }
   int64_t end(int64_t row) const { return row_end[row] - base; }
@@ -45,6 +47,12 @@ struct Rows {
     return count;
   }
 };
+
+// For kernels that read few indices beside all else, so that one does for both widths.
+template <class T, class I>
+Rows<T, AnyIndex> of_any_index(const Rows<T, I>& a) {
+  return {a.rows, a.cols, a.block_size, a.base, a.block_layout, a.row_start, a.row_end, a.col_index, a.values};
+}
 
 // Each group is built when first needed (src/sparse/utilities.h), for sorted rows. Repeated diagonal entries add up.
 template <class T, class I>

@@ -104,7 +104,6 @@ struct Means {
   int op = OZR_SPARSE_PLAIN;
   Shared<Matrix<T, I>> matrix;  // its rows are those of op(A)
   Side side = Side::lower;      // where that matrix has the descriptor's triangle
-  Array<int64_t> before;        // of a product with a triangle: the blocks in it before each row
   bool made_uneven = false;     // mm: neighbouring rows differ in length, but only since the matrix was transposed
   bool scattered = false;       // mm: they seldom have neighbouring columns, and the cache holds little of X
   Shared<Slices<T, I>> slices;

@@ -2,12 +2,16 @@
 #pragma once
 
 #include "core/sparse/handle.h"
+#include "spblas/code.h"
 
 namespace ozr::sparse {
 
 // mv and mm
 template <class T, class I>
 int default_product(Handle<T, I>& a, const Call<T>& call);
+// The same for these rows, whose triangle and operation are those of the code.
+template <class T, class I>
+void multiply_classic(spblas::Code code, const Rows<T, I>& a, const Call<T>& call);
 // trsv and trsm
 template <class T, class I>
 int default_solve(Handle<T, I>& a, const Call<T>& call);

@@ -55,12 +55,12 @@ class Bsr : public Shape {
   int64_t block_size() const { return lb_; }
   // One vector times these block rows, each block as a whole. If `apart`, y := beta*y + alpha*(what they give), else
   // y += that.
-  template <bool apart, bool own, bool mirrored, class Plan, class Y>
+  template <bool apart, class Plan, class Y>
   void multiply_blocks(const Plan& plan, Range rows, const T* x, const Y& y) const {
-    with_block_size([&]<int size> {
-      if (apart && plan.whole) multiply_block_rows<size, apart, apart, own, mirrored>(plan, rows, x, y);
-      else multiply_block_rows<size, false, apart, own, mirrored>(plan, rows, x, y);
-    });
+    if constexpr (apart)
+      if (plan.whole)
+        return with_block_size([&]<int size> { multiply_block_rows<size, true>(plan, true, rows, x, y); });
+    with_block_size([&]<int size> { multiply_block_rows<size, false>(plan, apart, rows, x, y); });
   }
   // y := inverse(op(A)) * y for one vector. `rest` is the product with -op(A), which goes without the blocks on the
   // diagonal.
@@ -73,11 +73,11 @@ class Bsr : public Shape {
   }
 
  private:
-  // Calls f<the size>(), or f<0>() if it is large.
+  // Calls f<the size>(), or f<0>() if it is large. Blocks of one number are no blocks.
   template <int size = 8, class F>
   void with_block_size(F f) const {
     if (size == 0 || lb_ == size) f.template operator()<size>();
-    else if constexpr (size > 0) with_block_size<size - 1>(f);
+    else if constexpr (size > 0) with_block_size<size == 2 ? 0 : size - 1>(f);
   }
 
   // to += B*from for a part of a block, which lies by rows or by columns. Four lines go together, so that few sums
@@ -107,15 +107,16 @@ class Bsr : public Shape {
     for (; line < lines; ++line) add_lines(line, std::integral_constant<int, 1>());
   }
 
-  template <int size, bool whole, bool apart, bool own, bool mirrored, class Plan, class Y>
-  [[gnu::noinline]] void multiply_block_rows(const Plan plan, Range rows, const T* x, const Y y) const {
+  // If `whole`, all entries count, and only for their own rows.
+  template <int size, bool whole, class Plan, class Y>
+  [[gnu::noinline]] void multiply_block_rows(const Plan plan, bool apart, Range rows, const T* x, const Y y) const {
     const Bsr a = *this;
     const auto multiply = [&](auto by_rows) __attribute__((always_inline)) {
       for (int64_t i = rows.first; i < rows.end(); ++i)
-        a.template multiply_block_row<size, whole, apart, own, mirrored>(plan, by_rows, i, x, y);
+        a.template multiply_block_row<size, whole>(plan, apart, by_rows, i, x, y);
     };
     if constexpr (whole && is_complex<T> && size > 0)
-      with_vectors([&]<int> { a.template multiply_complex_rows<size>(plan, rows, x, y); });
+      with_vectors<16, 32>([&]<int> { a.template multiply_complex_rows<size>(plan, rows, x, y); });
     else if constexpr (!whole) multiply(along_row_ == 1);
     else if (along_row_ == 1) multiply(std::true_type());
     else multiply(std::false_type());
@@ -142,8 +143,10 @@ class Bsr : public Shape {
 
   // Some rows of the blocks at a time, whose sums stay near. Sums over many blocks in single precision need more
   // digits.
-  template <int size, bool whole, bool apart, bool own, bool mirrored, class Plan, class Y>
-  OZR_INLINE void multiply_block_row(const Plan& plan, auto by_rows, int64_t i, const T* x, const Y& y) const {
+  template <int size, bool whole, class Plan, class Y>
+  OZR_INLINE void multiply_block_row(const Plan& plan, bool apart, auto by_rows, int64_t i, const T* x,
+                                     const Y& y) const {
+    const bool own = whole || plan.own, mirrored = !whole && plan.mirrored;
     constexpr int64_t most = size ? size : 32;
     using Sum = std::conditional_t<is_complex<T>, cdouble, double>;
     const int64_t lb = size ? size : lb_, area = lb * lb, start = pntrb_[0], end = pntre_[i] - start;
@@ -166,7 +169,7 @@ class Bsr : public Shape {
             for (int64_t c = low; c <= high; ++c) {
               if (c == on && !plan.stored_diagonal) continue;
               const T v = block[r * down_column + c * along_row];
-              if constexpr (own) sums[r] += plan.conjugate_own(v) * x[i * lb + c];
+              if (own) sums[r] += plan.conjugate_own(v) * x[i * lb + c];
               if (mirrored && (!own || c != on)) y(i * lb + c, 0) += plan.conjugate_mirrored(v * spread[r]);
             }
           }
@@ -175,15 +178,15 @@ class Bsr : public Shape {
         for (int64_t left = 0; left < lb; left += most) {
           const int64_t width = size ? size : std::min(most, lb - left), column = j * lb + left;
           const T* const part = block + left * along_row;
-          if constexpr (own && std::is_same_v<T, double>) {
-            add_part<size>(by_rows, part, lb, height, width, x + column, sums);
-          } else if constexpr (own) {
+          if constexpr (std::is_same_v<T, double>) {
+            if (own) add_part<size>(by_rows, part, lb, height, width, x + column, sums);
+          } else if (own) {
             T from[most], sum[most] = {};
             for (int64_t c = 0; c < width; ++c) from[c] = plan.conjugate_own(x[column + c]);
             add_part<size>(by_rows, part, lb, height, width, from, sum);
             for (int64_t r = 0; r < height; ++r) sums[r] += plan.conjugate_own(sum[r]);
           }
-          if constexpr (mirrored) {
+          if (mirrored) {
             T sum[most] = {};
             add_part<size>(!by_rows, part, lb, width, height, spread, sum);
             for (int64_t c = 0; c < width; ++c) y(column + c, 0) += plan.conjugate_mirrored(sum[c]);
@@ -195,7 +198,7 @@ class Bsr : public Shape {
         if (!whole && plan.ones) sums[r] += x[row + r];
         T& to = y(row + r, 0);
         const T value = plan.own_factor * static_cast<T>(sums[r]);
-        if constexpr (!apart) to += value;
+        if (!apart) to += value;
         else to = plan.beta == T(0) ? value : value + plan.beta * to;
       }
     }
@@ -224,7 +227,7 @@ class Bsr : public Shape {
 
   template <int size, bool spread, class Plan, class Y>
   [[gnu::noinline]] void solve_block_rows(Code code, const Bsr beside, const Plan rest, const Y y) const {
-    const int64_t lb = size ? size : lb_, n = order_ / lb, start = pntrb_[0];
+    const int64_t lb = size ? size : lb_, n = order_ / lb, start = n > 0 ? pntrb_[0] : 0;
     const bool lower = code.triangle == 'l', forward = lower != spread, by_rows = along_row_ == 1;
     const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
     for (int64_t step = 0; step < n; ++step) {
@@ -234,11 +237,10 @@ class Bsr : public Shape {
       while (last > first && indx_[last - 1] - base_ != i) --last;
       bool has_others = last - first < end - begin;
       for (int64_t p = first + 1; p < last - 1; ++p) has_others |= indx_[p] - base_ != i;
-      if constexpr (!spread && size == 0) {
-        if (has_others)
-          beside.template multiply_block_row<size, false, false, true, false>(rest, by_rows, i, y.data, y);
-      } else if constexpr (!spread) {
+      if constexpr (!spread && size > 0) {
         if (has_others) beside.template subtract_block_row<size>(conjugate, by_rows, i, y.data);
+      } else if constexpr (!spread) {
+        if (has_others) beside.template multiply_block_rows<size, false>(rest, false, {i, 1}, y.data, y);
       }
       const auto on_diagonal = [&](int64_t r, int64_t c) {
         const T* const v = val_ + r * down_column_ + c * along_row_;
@@ -256,8 +258,7 @@ class Bsr : public Shape {
         to[r] = code.diagonal == 'u' ? value : value / on_diagonal(r, r);
       }
       if constexpr (spread)
-        if (has_others)
-          beside.template multiply_block_row<size, false, false, false, true>(rest, by_rows, i, y.data, y);
+        if (has_others) beside.template multiply_block_rows<size, false>(rest, false, {i, 1}, y.data, y);
     }
   }
 

@@ -2,23 +2,39 @@
 // block of rows can be passed as they are.
 #pragma once
 
+#include "common/any_index.h"
 #include "common/vectors.h"
 #include "spblas/line_shares.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
 
+// I is the type of the indices, or AnyIndex.
 template <class T, class I>
 class Csr : public Shape {
+  using Index = std::conditional_t<std::is_same_v<I, AnyIndex>, AnyIndex, const I*>;
+
  public:
   static constexpr bool line_is_row = true;
 
   Csr(Code code, int64_t rows, int64_t columns, int base, const T* val, const I* indx, const I* pntrb, const I* pntre)
-      : Shape(code, rows, columns), base_(base), val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {
+      : Shape(code, rows, columns),
+        joined_(pntre == pntrb + 1),
+        base_(base),
+        val_(val),
+        indx_(indx),
+        pntrb_(pntrb),
+        pntre_(pntre) {
     if (order_ == 0 || !pntrb) return;
     // So that pointers are positions: short rows notice each instruction. A matrix without entries may have no arrays.
     if (val) val_ -= pntrb[0];
     if (indx) indx_ -= pntrb[0];
+  }
+
+  Csr<T, AnyIndex> of_any_index() const { return Csr<T, AnyIndex>(*this); }
+  template <class F>
+  void with_true_index(F f) const requires(std::is_same_v<I, AnyIndex>) {
+    indx_.is_wide() ? f(Csr<T, int64_t>(*this)) : f(Csr<T, int32_t>(*this));
   }
 
   int64_t lines() const { return order_; }
@@ -31,7 +47,7 @@ class Csr : public Shape {
     const int64_t end = pntre_[line];
     // Short rows leave the processor too little room to run ahead of memory by itself.
     __builtin_prefetch(val_ + end + ahead);
-    __builtin_prefetch(indx_ + end + ahead);
+    __builtin_prefetch(indx_ + (end + ahead));
     for (int64_t p = pntrb_[line]; p < end; ++p) {
       if constexpr (sizeof(T) == 4) asm("" : "+r"(p));  // one index to count up, not a pointer for each array
       f(indx_[p] - base_, val_[p]);
@@ -43,7 +59,7 @@ class Csr : public Shape {
   OZR_INLINE void entries_in_pairs(int64_t line, const F& f, const Second& second) const {
     const int64_t end = pntre_[line];
     __builtin_prefetch(val_ + end + ahead);
-    __builtin_prefetch(indx_ + end + ahead);
+    __builtin_prefetch(indx_ + (end + ahead));
     int64_t p = pntrb_[line];
     for (; p + 2 <= end; p += 2) f(indx_[p] - base_, val_[p]), second(indx_[p + 1] - base_, val_[p + 1]);
     if (p < end) f(indx_[p] - base_, val_[p]);
@@ -57,17 +73,16 @@ class Csr : public Shape {
     int64_t p = pntrb_[line];
     for (; p + 4 <= end; p += 4) {
       __builtin_prefetch(val_ + p + ahead);
-      __builtin_prefetch(indx_ + p + ahead);
+      __builtin_prefetch(indx_ + (p + ahead));
       f(indx_[p], val_[p]), f(indx_[p + 1], val_[p + 1]), f(indx_[p + 2], val_[p + 2]), f(indx_[p + 3], val_[p + 3]);
     }
     for (; p < end; ++p) f(indx_[p], val_[p]);
   }
 
   // Whether lines are short and of many lengths, more than each of so many threads can learn.
-  bool is_ragged(int64_t threads, int64_t loops) const {
+  bool is_ragged(int64_t threads) const {
     constexpr int64_t learned = 56000, most_entries = 3;  // lines and entries, as each decides on a jump
-    return (order_ + stored()) * loops >= threads * learned && pntre_ == pntrb_ + 1 &&
-           stored() <= most_entries * order_ &&
+    return order_ + stored() >= threads * learned && joined_ && stored() <= most_entries * order_ &&
            lengths_vary(order_, [this](int64_t line) { return pntre_[line] - pntrb_[line]; });
   }
   // Calls f(line, column, value) for the entries of up to `ragged_run` lines, in one loop for all.
@@ -127,18 +142,19 @@ class Csr : public Shape {
   // The same in two steps, where the diagonal has to be known first.
   template <bool below>
   OZR_INLINE bool find_side(int64_t line, const T*& diagonal, Range& side) const {
-    const int64_t first = pntrb_[line], end = pntre_[line], here = line + base_;
+    using Number = std::conditional_t<std::is_same_v<I, AnyIndex>, int64_t, I>;
+    const int64_t first = pntrb_[line], end = pntre_[line];
     if (first >= end) return false;
     int64_t p = first;
-    I wrong = 0;
-    const I own = static_cast<I>(here);
+    Number wrong = 0;
+    const auto own = static_cast<Number>(line + base_);
     if (below && indx_[end - 1] == own) {
       p = end - 1;
       for (int64_t k = first; k < p; ++k) wrong |= own - 1 - indx_[k];
     } else {
       while (p < end && indx_[p] < own) ++p;
       if (p == end || indx_[p] != own) return false;
-      const I last = static_cast<I>(order_ - 1 + base_);
+      const auto last = static_cast<Number>(order_ - 1 + base_);
       for (int64_t k = p + 1; k < end; ++k) wrong |= (indx_[k] - own - 1) | (below ? 0 : last - indx_[k]);
     }
     diagonal = &val_[p];
@@ -154,7 +170,7 @@ class Csr : public Shape {
   // Whether some of these lines are long enough for pauses. Short rows would notice a look at each, so where they lie
   // one after the other, many are looked at together.
   bool has_long(Range lines) const {
-    const int64_t step = pntre_ == pntrb_ + 1 ? 64 : 1;
+    const int64_t step = joined_ ? 64 : 1;
     for (int64_t i = lines.first; i < lines.end(); i += step) {
       const int64_t end = std::min(i + step, lines.end());
       if (pntre_[end - 1] - pntrb_[i] > piece)
@@ -188,16 +204,29 @@ class Csr : public Shape {
   }
 
  private:
+  template <class, class>
+  friend class Csr;
+  template <class J>
+  explicit Csr(const Csr<T, J>& a)
+      : Shape(a),
+        joined_(a.joined_),
+        base_(a.base_),
+        val_(a.val_),
+        indx_(a.indx_),
+        pntrb_(a.pntrb_),
+        pntre_(a.pntre_) {}
+
   static constexpr int64_t ahead = 256, piece = 4096;
 
   int64_t row_at(int64_t threads, int64_t rank) const {
-    if (rank == threads || order_ == 0 || pntre_ != pntrb_ + 1) return rank * order_ / threads;
+    if (rank == threads || order_ == 0 || !joined_) return rank * order_ / threads;
     return line_at_share(order_, rank, threads, [&](int64_t row) { return pntrb_[row] - pntrb_[0]; });
   }
 
+  bool joined_;  // each row ends where the next one starts
   int64_t base_;
   const T* val_;
-  const I *indx_, *pntrb_, *pntre_;
+  Index indx_, pntrb_, pntre_;
 };
 
 }  // namespace ozr::spblas

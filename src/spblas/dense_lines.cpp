@@ -97,7 +97,7 @@ OZR_INLINE void all_lines(const T* x, int64_t x_ld, T* y, int64_t y_ld, int64_t 
 template <class T, int widest>
 struct Crossing {
   using Number = std::conditional_t<sizeof(T) == 8, double, real_t<T>>;  // an element is moved as one or two of them
-  static constexpr int bytes = std::min<int>({widest, 32, 4 * sizeof(T)}), side = bytes / sizeof(T);
+  static constexpr int bytes = std::min<int>(widest, 4 * sizeof(T)), side = bytes / sizeof(T);
   using Vector = simd::Vector<Number, bytes>;
   using Parts = simd::Vector<real_t<T>, bytes>;
 
@@ -152,7 +152,7 @@ constexpr int64_t rows_together = 64;  // so many stay near while their columns 
 // Where a row has no room for a square, it begins early: what it writes twice is the same.
 template <class T>
 void columns_to_rows(const T* from, int64_t ld, int64_t rows, int64_t columns, T* to, int64_t step, int64_t filled) {
-  with_vectors([=]<int bytes> {
+  with_vectors<16, 32>([=]<int bytes> {
     using Square = Crossing<T, bytes>;
     constexpr int side = Square::side;
     for (int64_t first = 0; first < rows; first += rows_together) {
@@ -176,7 +176,7 @@ void columns_to_rows(const T* from, int64_t ld, int64_t rows, int64_t columns, T
 
 template <Into into, class T>
 void rows_to_columns(const T* from, int64_t step, int64_t rows, int64_t columns, T* to, int64_t ld) {
-  with_vectors([=]<int bytes> {
+  with_vectors<16, 32>([=]<int bytes> {
     using Square = Crossing<T, bytes>;
     constexpr int side = Square::side;
     for (int64_t first = 0; first < rows; first += rows_together) {

@@ -264,8 +264,8 @@ void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, fa
       copy_scaled(alpha, b, y, a.order(), mine);
       return solve_columns(code, a, mine, y);
     }
-    const auto together = [&](int64_t width, T* data) {
-      with_columns<T>(width, [&](auto loops) { triangle.solve(loops, data); });
+    const auto together = [&](int64_t, T* data) {
+      with_vectors([&]<int bytes> { triangle.solve(Vectors<bytes, T>(), data); });
     };
     solve_together(alpha, b, y, a.order(), mine, 5, together, [&](int64_t left, View<T, false> to) {
       const auto solve = [&]<int columns>() {

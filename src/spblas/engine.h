@@ -13,24 +13,23 @@
 //                                             // and then
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   void entries_in_pairs(line, f, g) const;  // if there: the same as entries, by turns for both, two at a time
-//   bool is_ragged(threads, loops) const;
+//   bool is_ragged(threads) const;
 //   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
 //   void entries_beside(line, side, f, g) const;
 //                                             // if there: f for what lies below the diagonal (1), above it (-1) or
 //                                             // nowhere (0), g(value) on it
 //   void add_columns(plan, lines, width, x, y) const;
 //                                             // where lines are no rows: Y += what they give for columns apart
-//   void multiply_blocks<apart, own, mirrored>(plan, block_rows, x, y) const;
+//   void multiply_blocks<apart>(plan, block_rows, x, y) const;
 //   void solve_blocks<spread>(code, rest, y) const;
 //                                             // if there: the same as the loops, for one vector and block_size() lines
 //                                             // at a time
 //
 // An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
-// y(j). A Plan says which, so five loops serve every operation, type, triangle and diagonal.
+// y(j). A Plan says which, so few loops serve every operation, type, triangle and diagonal.
 #pragma once
 
 #include <algorithm>
-#include <bit>
 #include <cstdint>
 #include <cstdlib>
 #include <utility>
@@ -86,10 +85,9 @@ struct Plan {
         break;
     }
   }
-  // Several loops over the same lines have to learn their lengths one by one.
   template <class Matrix>
-  void look_at_lines(const Matrix& a, int64_t threads, int64_t loops) {
-    if constexpr (requires { a.is_ragged(threads, loops); }) ragged = whole && a.is_ragged(threads, loops);
+  void look_at_lines(const Matrix& a, int64_t threads) {
+    if constexpr (requires { a.is_ragged(threads); }) ragged = whole && a.is_ragged(threads);
   }
   // Each line writes only its own row of the result, so lines can be dealt out freely.
   bool rows_apart() const { return own && !mirrored; }
@@ -97,6 +95,14 @@ struct Plan {
 
 // One comparison for both ends. The count must not be negative.
 inline bool holds(Range range, int64_t i) { return uint64_t(i - range.first) < uint64_t(range.count); }
+
+// The matrix for dense operands by rows. Most of their loops read few indices beside all else, so one does for both
+// widths.
+template <class Matrix>
+auto of_any_index(const Matrix& a) {
+  if constexpr (requires { a.of_any_index(); }) return a.of_any_index();
+  else return a;
+}
 
 // Dense operands: element (i, c) of column c. One vector is a column.
 template <class T, bool by_rows>
@@ -169,6 +175,10 @@ template <class T, bool by_rows, class F>
 OZR_INLINE void for_blocks(Range columns, F f) {
   constexpr int widest = by_rows ? 2 * line_columns<T> : 4;
   int64_t c = columns.first;
+  if (by_rows && vector_bytes() == 16) {  // old processors aren't worth more loops
+    for (; c < columns.end(); ++c) f(c, Columns<1>());
+    return;
+  }
   for (; columns.end() - c >= widest; c += widest) f(c, Columns<widest>());
   const int left = static_cast<int>(columns.end() - c);
   if constexpr (!by_rows) return with_fixed<widest - 1>(left, [&](auto width) { f(c, width); });
@@ -199,9 +209,6 @@ void scale(const T& beta, View<T, by_rows> y, Range rows, Range columns) {
 template <class T, class Matrix>
 inline constexpr bool has_pieces = sizeof(real_t<T>) == 4 && Matrix::pauses;
 
-// How the entries of a row are added up: one after the other, in such pieces, or by two sums that take turns.
-enum class Sums { plain, in_pieces, by_turns };
-
 // Adds value(cell) to each cell of a row. Where they overlap, all are read before the first one is written.
 template <class C, class Width, class Row, class F>
 OZR_INLINE void add_cells(Width width, const Row& row, F value) {
@@ -215,29 +222,30 @@ OZR_INLINE void add_cells(Width width, const Row& row, F value) {
   }
 }
 
-template <int bytes, bool own, bool mirrored, bool whole, Sums sums, class T, class Matrix, class Width, class X,
+// Where entries can do both things, the plan says whether they do the first one.
+template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X,
           class Y>
 OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   using C = Cells<T, bytes>;
   constexpr int step = C::elements, cells = Width::most / step;
-  constexpr bool in_pieces = sums == Sums::in_pieces;
   constexpr bool in_pairs = whole && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>;
-  constexpr bool turns = whole && own && !mirrored && (sums != Sums::plain || in_pairs);
+  constexpr bool turns = whole && own && !mirrored && (in_pieces || in_pairs);
   constexpr bool apart =
       is_complex<T> && own && !mirrored && cells <= 4 && (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
   using Products = spblas::Products<T, bytes, apart>;
   const typename Products::Factor factor(plan.own_factor, plan.conjugate_own);
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
   const bool ones = !whole && Matrix::line_is_row && plan.ones;  // where lines are not rows, add_ones does it
-  const int64_t order = a.order(), reach = own && mirrored ? order : INT64_MAX;
+  const bool gathers = own && (!mirrored || plan.own), both = gathers && mirrored;
+  const int64_t order = a.order(), reach = both ? order : INT64_MAX;
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
-  const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
+  const int64_t closed = !both && plan.stored_diagonal;
   const bool adds = beta != T(0);
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
-    if constexpr (!own && requires { a.is_empty(line); })
-      if (!ones && a.is_empty(line)) continue;
+    if constexpr (mirrored && requires { a.is_empty(line); })
+      if (!gathers && !ones && a.is_empty(line)) continue;
     Products products[cells];
     typename C::Cell sum[cells], spread[cells];
     Products others[turns ? cells : 1];
@@ -256,12 +264,12 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     using Value = std::conditional_t<own && mirrored, T, const T&>;  // what is used twice is copied
     const auto entry = [&](int64_t j, Value v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
-      if (!inside && (!(own && mirrored) || i != j || !plan.stored_diagonal)) return;
-      if constexpr (own) {
+      if (!inside && (!both || i != j || !plan.stored_diagonal)) return;
+      if (gathers) {
         if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
         for (int c = 0; c < cells; ++c) products[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
       }
-      if (mirrored && (inside || !own)) {  // the diagonal counts once
+      if (mirrored && inside) {  // the diagonal counts once
         const T value = plan.conjugate_mirrored(v);
         const auto to = y.row(j);
         add_cells<C>(
@@ -276,7 +284,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     else if constexpr (turns) a.entries_in_pairs(line, entry, second), join();
     else if constexpr (in_pairs) a.entries_in_pairs(line, entry, entry);
     else a.entries(line, entry);
-    if (!own && !ones) continue;
+    if (!gathers && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
     if constexpr (in_pieces)
       for (int c = 0; c < cells; ++c) sum[c] += finished[c];
@@ -297,60 +305,55 @@ template <class T, bool own>
 inline constexpr int one_cell = is_complex<T> && !(own && sizeof(T) == 8) ? sizeof(T) : 0;
 
 // Each loop is a function of its own, or they crowd each other out of the registers. It takes copies, as what others
-// can reach is read again after each store. Built for every instruction set is what fills wide vectors, or multiplies
-// and adds complex numbers or three columns and more: fewer sums would wait longer for themselves.
-template <bool own, bool mirrored, bool whole, Sums sums, class T, class Matrix, class Width, class X, class Y>
+// can reach is read again after each store. Built for several instruction sets is what fills wide vectors, or
+// multiplies and adds complex numbers or three columns and more: fewer sums would wait longer for themselves.
+template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X, class Y>
 [[gnu::noinline]] void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
-  constexpr int together = row_bytes<X, Width>, alone = one_cell<T, own>;
-  if constexpr (together >= (is_complex<T> ? 16 : 32))
-    with_vectors([&]<int bytes> {
-      product_loop<std::min(bytes, together), own, mirrored, whole, sums>(plan, a, lines, width, x, y);
+  constexpr int together = row_bytes<X, Width>, alone = together == 16 ? 16 : one_cell<T, own>;
+  if constexpr (together > 16)
+    with_vectors<32, together>([&]<int bytes> {
+      product_loop<std::min(bytes, together), own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
     });
-  else if constexpr (together == 16) product_loop<16, own, mirrored, whole, sums>(plan, a, lines, width, x, y);
-  else if constexpr (own && !mirrored && (is_complex<T> || Width::most > 2))
-    with_vectors([&]<int> { product_loop<alone, own, mirrored, whole, sums>(plan, a, lines, width, x, y); });
-  else product_loop<alone, own, mirrored, whole, sums>(plan, a, lines, width, x, y);
+  else if constexpr (together == 16 ? is_complex<T> : own && !mirrored && (is_complex<T> || Width::most > 2))
+    with_vectors<16, 32>(
+        [&]<int> { product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y); });
+  else product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
 }
 
-// The same for ragged lines. The processor would guess the end of nearly each one wrong, so their entries follow each
-// other as if they were triples. That costs less than the sums that stay in registers save, while lines are short.
-template <bool own, class T, class Matrix, class Width, class X, class Y>
-[[gnu::noinline]] void run_ragged_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
+// The same for one vector and ragged lines. The processor would guess the end of nearly each one wrong, so their
+// entries follow each other as if they were triples. That costs less than the sums that stay in registers save, while
+// lines are short.
+template <bool own, class T, class Matrix, class Y>
+[[gnu::noinline]] void run_ragged_loop(const Plan<T> plan, const Matrix a, Range lines, View<const T, false> x, Y y) {
   constexpr int64_t run = Matrix::ragged_run;
   const T factor = own ? plan.own_factor : plan.mirrored_factor;
   const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += run) {
     part.count = std::min(run, lines.end() - part.first);
-    if constexpr (own) scale(plan.beta, y, part, {0, width});
-    const auto add = [&]<int bytes>() __attribute__((always_inline)) {
-      using C = Cells<T, bytes>;
-      a.ragged_entries(
-          part, [=](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
-            const T value = factor * conjugate(v);
-            const auto to = y.row(own ? i : j);
-            add_cells<C>(
-                width, to, [&](int c) __attribute__((always_inline)) {
-                  return C::times(value, C::load(x(own ? j : i, width.place(c * C::elements))));
-                });
-          });
-    };
-    constexpr int together = row_bytes<X, Width>;
-    if constexpr (together >= 32)
-      with_vectors([&]<int bytes> { add.template operator()<std::min(bytes, together)>(); });
-    else add.template operator()<together == 16 ? 16 : one_cell<T, false>>();
+    if constexpr (own) scale(plan.beta, y, part, {0, 1});
+    using C = Cells<T, one_cell<T, false>>;
+    a.ragged_entries(
+        part, [=](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
+          T& to = y(own ? i : j, 0);
+          C::store(to, C::load(to) + C::times(factor * conjugate(v), C::load(x(own ? j : i, 0))));
+        });
   }
 }
 
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 void choose_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if constexpr (own && has_pieces<T, Matrix>)
-    if (a.has_long(lines)) return run_loop<own, mirrored, whole, Sums::in_pieces>(plan, a, lines, width, x, y);
   // The few vectors of a row would wait for themselves at each entry. Short rows lose more by having two sums.
   constexpr int64_t many = 16;
-  if constexpr (own && !mirrored && whole && !is_complex<T> && row_bytes<X, Width> >= 32 && HasPairs<Matrix, T>)
-    if (a.stored() >= many * a.lines())
-      return run_loop<own, mirrored, whole, Sums::by_turns>(plan, a, lines, width, x, y);
-  run_loop<own, mirrored, whole, Sums::plain>(plan, a, lines, width, x, y);
+  constexpr bool waits = own && !mirrored && whole && !is_complex<T> && row_bytes<X, Width> >= 32 && Matrix::pauses;
+  if constexpr (waits || (own && has_pieces<T, Matrix>))
+    if ((waits && a.stored() >= many * a.lines()) || (has_pieces<T, Matrix> && a.has_long(lines))) {
+      if constexpr (Width::most == 1 || whole) return run_loop<own, mirrored, whole, true>(plan, a, lines, width, x, y);
+      else
+        for (int c = 0; c < width; ++c)
+          run_loop<own, mirrored, whole, true>(plan, a, lines, Columns<1>(), x.from_column(c), y.from_column(c));
+      return;
+    }
+  run_loop<own, mirrored, whole, false>(plan, a, lines, width, x, y);
 }
 
 // What the entries of a row do in a mirrored triangle: add to the sum of their own row, and to a row of y.
@@ -457,14 +460,6 @@ template <class T, class Matrix>
 // Bytes of a result that stays near: it has no such misses.
 inline constexpr int64_t near_result = 2 << 20;
 
-template <class T, class Matrix, class Width, class X, class Y>
-void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  constexpr bool one_vector = Width::most == 1 && std::is_same_v<Y, View<T, false>>;
-  if constexpr (one_vector && requires { a.base(); })
-    if (a.columns() * static_cast<int64_t>(sizeof(T)) > near_result) return spread_rows(plan, a, lines, x.data, y.data);
-  choose_loop<false, true, true>(plan, a, lines, width, x, y);
-}
-
 template <class Matrix>
 concept HasBlocks = requires(const Matrix& a) {
   a.block_size();
@@ -476,19 +471,22 @@ template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   if constexpr (!Matrix::line_is_row && row_bytes<X, Width> < 64) {
     // From four on, columns that lie together only meet in vectors if their number is left open.
-    using Open = std::conditional_t<X::rows_together && (Width::most > 3), FewColumns<Width::most>, Width>;
+    using Open = std::conditional_t<X::rows_together && (Width::most > 3), FewColumns<2 * line_columns<T>>, Width>;
     return a.add_columns(plan, lines, Open{width}, x, y);
   }
-  if constexpr (requires { a.is_ragged(1, 1); })
-    if (plan.ragged && (apart || a.columns() * Width::most * static_cast<int64_t>(sizeof(T)) <= near_result))
-      return run_ragged_loop<apart>(plan, a, lines, width, x, y);
+  constexpr bool one_vector = Width::most == 1 && !X::rows_together;
+  if constexpr (one_vector && requires { a.is_ragged(1); })
+    if (plan.ragged && (apart || a.columns() * static_cast<int64_t>(sizeof(T)) <= near_result))
+      return run_ragged_loop<apart>(plan, a, lines, x, y);
+  if constexpr (one_vector && !apart && std::is_same_v<Y, View<T, false>> && requires { a.base(); })
+    if (plan.whole && a.columns() * static_cast<int64_t>(sizeof(T)) > near_result)
+      return spread_rows(plan, a, lines, x.data, y.data);
   if (plan.whole) {  // testing each entry would cost up to a quarter
-    if constexpr (apart) return choose_loop<true, false, true>(plan, a, lines, width, x, y);
-    else return product_transposed(plan, a, lines, width, x, y);
+    const auto multiply = [&](const auto& a) { choose_loop<apart, !apart, true>(plan, a, lines, width, x, y); };
+    if constexpr (requires { a.with_true_index(multiply); }) return a.with_true_index(multiply);
+    else return multiply(a);
   }
-  if constexpr (apart) choose_loop<true, false, false>(plan, a, lines, width, x, y);
-  else if (plan.own) choose_loop<true, true, false>(plan, a, lines, width, x, y);
-  else choose_loop<false, true, false>(plan, a, lines, width, x, y);
+  choose_loop<true, !apart, false>(plan, a, lines, width, x, y);
 }
 
 // The same by blocks, for columns apart. Some lines at a time, so that all columns find them near.
@@ -513,9 +511,7 @@ void product_of_blocks(const Plan<T>& plan, const Matrix& a, Range lines, int co
       const Range rows{i, std::min(run, end - i)};
       const T* const from = x.from_column(c).data;
       const auto to = result(c);
-      if constexpr (apart) a.template multiply_blocks<true, true, false>(plan, rows, from, to);
-      else if (plan.own) a.template multiply_blocks<false, true, true>(plan, rows, from, to);
-      else a.template multiply_blocks<false, false, true>(plan, rows, from, to);
+      a.template multiply_blocks<apart>(plan, rows, from, to);
     }
   by_lines({end * size, lines.end() - end * size});
 }
@@ -549,79 +545,24 @@ bool stays_near(const Matrix& a, Range lines, int64_t reach) {
   return near >= far;
 }
 
-// Rows of x as if each went on for a whole cache line, so that a few columns take full vectors. What the vectors read
-// too much is the next row; the last rows have copies, a line apart.
-template <class T>
-struct FullLines {
-  using Element = const T;
-  static constexpr bool rows_together = true;
-  static constexpr int line = line_columns<T>, most_rows = 32;  // at a time
-
-  View<const T, true> x;
-  int64_t first_copy;
-  const T* copies;  // room for a square of a line
-  const T& operator()(int64_t i, int64_t c) const {
-    return i < first_copy ? x(i, c) : copies[(i - first_copy) * line + c];
-  }
-
-  static FullLines of(View<const T, true> x, int64_t rows, int64_t columns, T* copies) {
-    const int64_t unsafe = (line - columns + x.ld - 1) / std::max<int64_t>(x.ld, 1);
-    const int64_t first = std::max<int64_t>(0, rows - unsafe);
-    std::fill_n(copies, line * line, T(0));
-    for (int64_t i = first; i < rows; ++i) std::copy_n(&x(i, 0), columns, copies + (i - first) * line);
-    return {x, first, copies};
-  }
-};
-
-// Few columns by rows, for lines that are rows and at most as many as `results` has.
-template <int width, class T, class Matrix>
-void product_full_lines(Plan<T> plan, const Matrix& a, Range lines, int64_t columns, FullLines<T> x, View<T, true> y) {
-  if constexpr (width > 4)
-    if (columns <= width / 2) return product_full_lines<width / 2>(plan, a, lines, columns, x, y);
-  T results[FullLines<T>::most_rows * width];
-  const T beta = std::exchange(plan.beta, T(0));
-  product<true>(plan, a, lines, Columns<width>(), x, View<T, true>{results - lines.first * width, width});
-  const auto give = [&](auto add) {
-    with_fixed<width - 1>(columns, [&](auto few) {
-      for (int64_t i = 0; i < lines.count; ++i)
-        for (int c = 0; c < few; ++c) add(y(lines.first + i, c), results[i * width + c]);
-    });
-  };
-  if (beta == T(0)) give([](T& to, T result) { to = result; });
-  else give([beta](T& to, T result) { to = beta * to + result; });
-}
-
 // The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
 template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   constexpr int64_t line = line_columns<T>;
-  constexpr int64_t rows = Matrix::line_is_row ? FullLines<T>::most_rows : 512;  // a triple is a line of its own
-  // The sums of long rows are quicker in a full line than in halves that overlap, if that is all. Real
-  // numbers only gain where half a line will do.
-  constexpr bool full_lines = apart && by_rows;
-  const int64_t few = columns.count % line;
-  const bool fills_up = full_lines && few == columns.count && (is_complex<T> || 2 * few <= line) &&
-                        !std::has_single_bit(uint64_t(few)) && a.stored() >= 12 * a.lines();
-  const bool one_block = !fills_up && columns.count <= 2 * line;
-  const int64_t tile = !by_rows ? std::min<int64_t>(8192, BusyRows<T>::piece) : one_block ? BusyRows<T>::piece : rows;
+  constexpr int64_t rows = Matrix::line_is_row ? 32 : 512;  // a triple is a line of its own
+  const int64_t tile = !by_rows                    ? std::min<int64_t>(8192, BusyRows<T>::piece)
+                       : columns.count <= 2 * line ? BusyRows<T>::piece
+                                                   : rows;
   // But entries that lie anywhere need the few columns of x in the cache, for all lines.
   if constexpr (!by_rows)
     if (columns.count > 4 && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile))
       return for_blocks<T, by_rows>(columns, [&](int64_t c, int width) {
         product_columns<apart>(plan, a, lines, {c, width}, x, y);
       });
-  T copies[full_lines ? line * line : 1];
-  std::conditional_t<full_lines, FullLines<T>, int> rest{};
-  if constexpr (full_lines)
-    if (fills_up) {
-      const int64_t rows = plan.square ? a.order() : a.columns();  // a transposed diagonal may have fewer than columns
-      rest = FullLines<T>::of(x.from_column(columns.end() - few), rows, few, copies);
-    }
-  const Range whole{columns.first, columns.count - (fills_up ? few : 0)};
   BusyRows<T> busy(plan, a, columns.count);
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T, by_rows>(whole, [&](int64_t c, auto width) {
+    for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
       const auto from = x.from_column(c);
       // Large blocks leave the cache between the columns, and complex entries had better meet several at once.
       if constexpr (HasBlocks<Matrix> && !by_rows)
@@ -629,8 +570,6 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
           return product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
       product<apart>(plan, a, part, width, from, y.from_column(c));
     });
-    if constexpr (full_lines)
-      if (fills_up) product_full_lines<line>(plan, a, part, few, rest, y.from_column(whole.end()));
     const int64_t done = part.end() - lines.first;
     if (!apart && done % busy.piece == 0)
       busy.look(a, {part.end() - busy.piece, busy.piece}, y.from_column(columns.first));

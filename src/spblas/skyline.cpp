@@ -15,18 +15,11 @@ namespace {
 // Fewer columns go one by one. Long rows have neighbouring entries enough to fill a vector.
 template <class T>
 int64_t least_together(const Skyline<T>& a) {
-  return a.stored() < 32 * a.lines() ? 2 : std::max(few<T>, 3);
+  return a.stored() < 32 * a.lines() ? 2 : std::max(line_columns<T> / 2, 3);
 }
 template <class T>
 int64_t columns_together(const Skyline<T>& a, int64_t columns) {
-  return columns < least_together(a) ? 1 : std::min<int64_t>(columns, many<T>);
-}
-// Calls f(loops, a) with the loops for so many columns.
-template <class T, class F>
-void with_loops(const Skyline<T>& a, int64_t columns, F f) {
-  // A function of its own, or the widths crowd each other out of the registers.
-  if (columns == 1) a.with_width([=](const auto& typed) __attribute__((noinline)) { f(OneVector<T>(), typed); });
-  else with_columns<T>(columns, [=](auto loops) { f(loops, a); });
+  return columns < least_together(a) ? 1 : std::min<int64_t>(columns, line_columns<T>);
 }
 
 // Calls f.operator()<whether entries count where they are, whether they count mirrored>().
@@ -40,9 +33,8 @@ void with_parts(const Plan<T>& plan, F f) {
 template <class T>
 void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
   with_parts(plan, [&]<bool own, bool mirrored> {
-    with_loops(a, columns, [=](auto loops, const auto& rows_of) {
-      multiply_rows<own, mirrored>(loops, plan, rows_of, rows, x, y);
-    });
+    if (columns == 1) return multiply_rows<own, mirrored>(OneVector<T>(), plan, a, rows, x, y);
+    with_vectors([=]<int bytes> { multiply_rows<own, mirrored>(Vectors<bytes, T>(), plan, a, rows, x, y); });
   });
 }
 
@@ -54,9 +46,7 @@ void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, Vie
   const auto run = [&]<int together>() {
     for (; c + together <= columns; c += together)
       with_parts(plan, [&]<bool own, bool mirrored> {
-        a.with_width([&](const auto& typed) {
-          multiply_apart<together, own, mirrored>(plan, typed, rows, x.from_column(c), y.from_column(c));
-        });
+        multiply_apart<together, own, mirrored>(plan, a, rows, x.from_column(c), y.from_column(c));
       });
   };
   run.template operator()<4>();
@@ -210,27 +200,19 @@ template <class T>
 void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
   const bool transposed = code.op == 't' || code.op == 'c', ones = code.diagonal == 'u';
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
-  const auto choose = [=](auto solve) {
-    if (transposed) ones ? solve.template operator()<true, true>() : solve.template operator()<true, false>();
-    else ones ? solve.template operator()<false, true>() : solve.template operator()<false, false>();
-  };
-  const auto together = [&](int64_t width, T* data) {
-    with_columns<T>(width, [&](auto loops) {
-      choose([&]<bool spread, bool ones> { solve_rows<spread, ones>(loops, conjugate, a, data); });
+  const auto together = [&](int64_t, T* data) {
+    with_vectors([=]<int bytes> {
+      if (transposed) solve_rows<true>(Vectors<bytes, T>(), conjugate, ones, a, data);
+      else solve_rows<false>(Vectors<bytes, T>(), conjugate, ones, a, data);
     });
   };
-  const auto solve_apart = [&]<int width>(View<T, false> to) {
-    a.with_width([&](const auto& typed) {
-      // A function for each, or they crowd each other out of the registers.
-      choose([&]<bool spread, bool ones>() __attribute__((noinline)) {
-        solve_rows<spread, ones>(ColumnsApart<T, width>{to.ld, to.ld}, conjugate, typed, to.data);
-      });
-    });
+  const auto solve = [&]<int width>(View<T, false> to) {
+    transposed ? solve_apart<width, true>(conjugate, ones, a, to) : solve_apart<width, false>(conjugate, ones, a, to);
   };
   const bool pairs = a.stored() < 32 * a.lines();  // longer rows have neighbouring entries enough to fill a vector
   const auto apart = [&](int64_t left, View<T, false> to) {
-    if (left == 2 && pairs) return solve_apart.template operator()<2>(to);
-    for (int64_t c = 0; c < left; ++c) solve_apart.template operator()<1>(to.from_column(c));
+    if (left == 2 && pairs) return solve.template operator()<2>(to);
+    for (int64_t c = 0; c < left; ++c) solve.template operator()<1>(to.from_column(c));
   };
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
     solve_together(alpha, b, y, a.order(), mine, std::max(least_together(a), int64_t{3}), together, apart);

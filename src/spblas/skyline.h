@@ -9,13 +9,13 @@
 
 namespace ozr::spblas {
 
-// The base of the pointers is what the first one says. Index is a pointer to them, or AnyIndex.
-template <class T, class Index = AnyIndex>
+// The base of the pointers is what the first one says.
+template <class T>
 class Skyline : public Shape {
  public:
   static constexpr bool line_is_row = true;
 
-  Skyline(Code code, int64_t rows, int64_t columns, const T* val, Index pntr)
+  Skyline(Code code, int64_t rows, int64_t columns, const T* val, AnyIndex pntr)
       : Shape(code, rows, columns),
         only_diagonal_(code.type == 'd'),
         base_(code.identity() ? 0 : pntr[0]),
@@ -58,26 +58,16 @@ class Skyline : public Shape {
   // How many entries lie before a row.
   int64_t before(int64_t row) const { return pntr_[row] - base_; }
 
-  // Calls f(the same skyline with pointers of known width), for loops over short rows.
-  template <class F>
-  void with_width(F f) const {
-    pntr_.with_width([&]<class I>(const I* pntr) { f(Skyline<T, const I*>(*this, pntr)); });
-  }
-  Skyline(const Skyline<T>& a, Index pntr) requires(!std::is_same_v<Index, AnyIndex>)
-      : Shape(a), only_diagonal_(a.only_diagonal_), base_(a.base_), val_(a.val_), pntr_(pntr) {}
-
  private:
-  template <class, class>
-  friend class Skyline;
   bool only_diagonal_;
   int64_t base_;
   const T* val_;
-  Index pntr_;
+  AnyIndex pntr_;
 };
 
 // y += alpha * (what these rows give). Row i of both operands lies at i * width.
-template <bool own, bool mirrored, class Loops, class T, class Index>
-void multiply_rows(const Loops loops, const Plan<T> plan, const Skyline<T, Index> a, Range rows, const T* x, T* y) {
+template <bool own, bool mirrored, class Loops, class T>
+void multiply_rows(const Loops loops, const Plan<T> plan, const Skyline<T> a, Range rows, const T* x, T* y) {
   for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
     start = end;
     end = a.before(i + 1);
@@ -95,16 +85,16 @@ void multiply_rows(const Loops loops, const Plan<T> plan, const Skyline<T, Index
 }
 
 // The same for some columns where they lie. A function of its own, or the widths crowd each other out of the registers.
-template <int columns, bool own, bool mirrored, class T, class Index>
-[[gnu::noinline]] void multiply_apart(const Plan<T> plan, const Skyline<T, Index> a, Range rows, View<const T, false> x,
+template <int columns, bool own, bool mirrored, class T>
+[[gnu::noinline]] void multiply_apart(const Plan<T> plan, const Skyline<T> a, Range rows, View<const T, false> x,
                                       View<T, false> y) {
   multiply_rows<own, mirrored>(ColumnsApart<T, columns>{x.ld, y.ld}, plan, a, rows, x.data, y.data);
 }
 
 // y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each
 // new row over the rest.
-template <bool spread, bool ones, class Loops, class T, class Index>
-void solve_rows(const Loops loops, const Conjugation<T> conjugate, const Skyline<T, Index> a, T* y) {
+template <bool spread, class Loops, class T>
+void solve_rows(const Loops loops, const Conjugation<T> conjugate, bool ones, const Skyline<T> a, T* y) {
   for (int64_t step = 0; step < a.lines(); ++step) {
     const int64_t i = spread ? a.lines() - 1 - step : step;
     const auto row = a.row(i);
@@ -115,6 +105,10 @@ void solve_rows(const Loops loops, const Conjugation<T> conjugate, const Skyline
     loops.store(y + i * loops.width, value);
     if (spread) loops.spread(value, row.count, conjugate, row.values, rest);
   }
+}
+template <int columns, bool spread, class T>
+[[gnu::noinline]] void solve_apart(const Conjugation<T> conjugate, bool ones, const Skyline<T> a, View<T, false> y) {
+  solve_rows<spread>(ColumnsApart<T, columns>{y.ld, y.ld}, conjugate, ones, a, y.data);
 }
 
 }  // namespace ozr::spblas

@@ -155,25 +155,32 @@ bool reaches_most(const Matrix& a, Range lines, int64_t length) {
 }
 
 // Y := alpha*op(A)*X + beta*Y for vectors by columns, where each thread keeps a whole result of its own. Those that go
-// `together` meet each entry at once. False, with nothing done, without memory for it.
+// `together` meet each entry at once, in copies by rows. False, with nothing done, without memory for it.
 template <class T, class Matrix>
 bool product_apart(const Plan<T>& plan, const Matrix& a, View<const T, false> x, View<T, false> y, int64_t length,
                    int64_t columns, int64_t together, int64_t threads) {
-  const int64_t size = length * together;
-  const WorkArray<T> results(threads * size);
-  if (!results) return false;
+  const int64_t size = length * together, x_rows = plan.own ? a.order() : a.rows();
+  const WorkArray<T> results(threads * size), rows_of_x(together > 1 ? x_rows * together : 1);
+  if (!results || !rows_of_x) return false;
   OZR_ROAD("spblas.shared_result");
   for (int64_t c = 0; c < columns; c += together)
     run_team(threads, [&, from = x.from_column(c), to = y.from_column(c)](Team team) {
       const Range all{0, together}, rows = block_split(length, team.size, team.rank);
       T* const own = &results[team.rank * size];
       std::fill_n(own, size, T(0));
-      const auto add_to = [&](auto mine) {
-        product_columns<false>(plan, a, a.cut(team.size, team.rank), all, from, mine);
-        if (team.master()) add_ones(plan, a, all, from, mine);
+      const auto add = [&](const auto& a, auto operand, auto mine) {
+        product_columns<false>(plan, a, a.cut(team.size, team.rank), all, operand, mine);
+        if (team.master()) add_ones(plan, a, all, operand, mine);
       };
-      if (together == 1) add_to(View<T, false>{own});
-      else if constexpr (Matrix::dense_by_rows) add_to(View<T, true>{own, together});
+      if (together == 1) {
+        add(a, from, View<T, false>{own});
+      } else if constexpr (Matrix::dense_by_rows) {
+        const Range read = block_split(x_rows, team.size, team.rank);
+        columns_to_rows(&from(read.first, 0), from.ld, read.count, together, &rows_of_x[read.first * together],
+                        together, together);
+        team.barrier();
+        add(of_any_index(a), View<const T, true>{rows_of_x.data(), together}, View<T, true>{own, together});
+      }
       team.barrier();
       scale(plan.beta, to, rows, all);
       for (int other = 0; other < team.size; ++other)
@@ -195,7 +202,7 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   int64_t threads = threads_for_one_result<T>(a, columns, by_rows);
   if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
-  plan.look_at_lines(a, threads, 1);
+  if (columns == 1) plan.look_at_lines(a, threads);
   // With up to three columns each, threads that share them out still take as long for an entry as for all columns.
   if constexpr (!by_rows && Matrix::dense_by_rows)
     if (1 < columns && columns <= 3 * threads && (columns <= threads ? 1 : 4) * threads * length * columns < a.stored())
@@ -238,7 +245,7 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
       if constexpr (by_rows) {
         scale(plan.beta, to, own, {0, width});
         product_columns<false>(plan, a, lines, {0, width}, from, part);
-      } else if (seldom_crosses(a, lines, own)) {
+      } else if (!HasBlocks<Matrix> && seldom_crosses(a, lines, own)) {
         product_near(plan, a, lines, from, to, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
       } else {
         scale(plan.beta, to, own, {0, width});
@@ -346,7 +353,6 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   Plan<T> plan(code, alpha, beta);
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
-  const auto loops_for = [](int64_t some) { return by_rows ? 1 : (some + 3) / 4; };
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
       int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
@@ -365,7 +371,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
           threads > 1 ? core::awake_threads(threads, microseconds_alone<T>(a, columns, by_rows)) : threads;
       const auto look = [&] {  // the result must not depend on who is awake
         Plan<T> own = plan;
-        own.look_at_lines(a, threads, loops_for(columns));
+        if (columns == 1) own.look_at_lines(a, threads);
         return own;
       };
       bool done = false;
@@ -373,7 +379,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         if (by_copies)
           if (const CopiesByRows<T> copies(columns, x_rows, threads * CopiesByRows<T>::few_rows); copies) {
             run_hot_team(awake, [&](Team team) {
-              product_by_rows<true>(team, copies, look(), a, all, x, x_rows, y, a.lines());
+              product_by_rows<true>(team, copies, look(), of_any_index(a), all, x, x_rows, y, a.lines());
             });
             done = true;
           }
@@ -399,7 +405,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const double same_lines = microseconds_in_same_lines<T>(a, by_rows, result.count, y.ld);
   if (product_shared(plan, a, x, y, result.count, columns, pieces, whole_rows ? columns : together, same_lines)) return;
   const int64_t threads = threads_for_columns<T>(a, columns, pieces, by_rows, same_lines);
-  plan.look_at_lines(a, 1, loops_for((columns + threads - 1) / threads));
+  if (columns == 1) plan.look_at_lines(a, 1);
   const auto multiply_some = [&](Range mine) {
     if constexpr (!by_rows)
       if (mine.count == 1) {
@@ -412,7 +418,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       if (const int64_t x_rows = a.operand(code).count;
           mine.count > Matrix::few_columns && gains_by_copies(plan, a.stored(), mine.count, x_rows + result.count))
         if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)
-          return product_by_rows<false>({}, copies, plan, a, mine, x, x_rows, y, result.count);
+          return product_by_rows<false>({}, copies, plan, of_any_index(a), mine, x, x_rows, y, result.count);
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   };
@@ -449,7 +455,7 @@ bool solve_by_rows(Code code, const Matrix& a, T alpha, Range columns, View<cons
     const auto to = y.from_column(first);
     columns_to_rows(from.data, from.ld, a.order(), some.count, copy.data(), ld, some.count);
     scale(alpha, copies, {0, a.order()}, some);
-    solve_columns(code, a, some, copies);
+    solve_columns(code, of_any_index(a), some, copies);
     rows_to_columns<Into::set>(copy.data(), ld, a.order(), some.count, to.data, to.ld);
   }
   return true;
@@ -486,7 +492,7 @@ void multiply(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int
               int64_t columns) {
   if constexpr (Matrix::dense_by_rows)
     if (lie_by_rows(by_rows, ldb, ldc, columns))
-      return multiply(code, a, alpha, View<const T, true>{b, ldb}, beta, View<T, true>{c, ldc}, columns);
+      return multiply(code, of_any_index(a), alpha, View<const T, true>{b, ldb}, beta, View<T, true>{c, ldc}, columns);
   multiply(code, a, alpha, View<const T, false>{b, ldb}, beta, View<T, false>{c, ldc}, columns);
 }
 template <class T, class Matrix>
@@ -494,7 +500,7 @@ void solve(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_
            int64_t columns) {
   if constexpr (Matrix::dense_by_rows)
     if (lie_by_rows(by_rows, ldb, ldc, columns))
-      return solve(code, a, alpha, View<const T, true>{b, ldb}, View<T, true>{c, ldc}, columns);
+      return solve(code, of_any_index(a), alpha, View<const T, true>{b, ldb}, View<T, true>{c, ldc}, columns);
   solve(code, a, alpha, View<const T, false>{b, ldb}, View<T, false>{c, ldc}, columns);
 }
 

@@ -8,16 +8,10 @@
 
 namespace ozr::spblas {
 
-// Several columns go together, in rows of work memory that are one of these long.
-template <class T>
-inline constexpr int few = line_columns<T> / 2;
-template <class T>
-inline constexpr int some = line_columns<T>;
-template <class T>
-inline constexpr int many = 2 * line_columns<T>;
+// Several columns go together, in rows of work memory that fill a cache line.
 template <class T>
 int64_t step_of(int64_t columns) {
-  return columns == 1 ? 1 : columns <= few<T> ? few<T> : columns <= some<T> ? some<T> : many<T>;
+  return columns == 1 ? 1 : line_columns<T>;
 }
 
 // Copies some rows into work memory, where they lie together.
@@ -38,7 +32,7 @@ void copy_back(const T* copy, int64_t rows, int64_t columns, View<T, false> y) {
 template <class T, class F, class G>
 void solve_together(const T& alpha, const View<const T, false>& b, const View<T, false>& y, int64_t rows, Range columns,
                     int64_t least, const F& together, const G& apart) {
-  const int64_t most = std::min<int64_t>(columns.count, many<T>);
+  const int64_t most = std::min<int64_t>(columns.count, line_columns<T>);
   const WorkArray<T> copy(most < least ? -1 : rows * step_of<T>(most));
   for (int64_t c = columns.first; c < columns.end();) {
     const int64_t left = columns.end() - c, width = std::min(left, most);
@@ -242,10 +236,10 @@ struct ColumnsApart {
 };
 
 // Several vectors by rows: an entry meets them all together.
-template <int bytes, class T, int columns>
+template <int bytes, class T>
 struct Vectors {
-  using C = Cells<T, std::min<int>(bytes, columns * sizeof(T))>;
-  static constexpr int width = columns, cells = columns / C::elements;
+  using C = Cells<T, bytes>;
+  static constexpr int width = line_columns<T>, cells = width / C::elements;
   struct Value {
     typename C::Cell cell[cells];
     Value& operator+=(const Value& other) {
@@ -307,14 +301,5 @@ struct Vectors {
     return sum;
   }
 };
-
-// Calls f(the loops for so many columns together).
-template <class T, class F>
-void with_columns(int64_t columns, F f) {
-  const int64_t step = step_of<T>(columns);
-  if (step == few<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, few<T>>()); });
-  else if (step == some<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, some<T>>()); });
-  else with_vectors([=]<int bytes> { f(Vectors<bytes, T, many<T>>()); });
-}
 
 }  // namespace ozr::spblas

@@ -81,6 +81,7 @@ class Triples : public Shape {
   void add_columns(const Plan& plan, Range lines, Width width, X x, Y y) const {
     const Part own{column_, row_, plan.own_factor, plan.conjugate_own};
     const Part mirrored{row_, column_, plan.mirrored_factor, plan.conjugate_mirrored};
+    constexpr int64_t far = INT64_MAX / 4;
     const int64_t end = plan.square ? this->order_ + base_ : INT64_MAX;
     const int64_t least = plan.stored_diagonal ? 0 : 1;  // the distance from the diagonal
     if (plan.own && plan.mirrored)
@@ -91,11 +92,13 @@ class Triples : public Shape {
     if (plan.whole) {
       if constexpr (Width::most == 1)
         if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
-      add([](int64_t, int64_t) { return true; });
-    } else if (!plan.side) add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
-    else if ((plan.side > 0) == plan.own)
-      add([=](int64_t from, int64_t to) { return (from + least <= to) & (to < end); });
-    else add([=](int64_t from, int64_t to) { return (to + least <= from) & (from < end); });
+      return add([](int64_t, int64_t) { return true; });
+    }
+    const int64_t nearest = !plan.side ? 0 : (plan.side > 0) == plan.own ? least : -far;
+    const int64_t count = !plan.side ? 1 : far + 1 - least;
+    add([=](int64_t from, int64_t to) {
+      return (uint64_t(to - from - nearest) < uint64_t(count)) & (std::max(from, to) < end);
+    });
   }
 
  private:

@@ -228,7 +228,7 @@ TEST(GraphMxspv, AnyTimesKeepsTheFirstProduct) {
   table.rows.flags = flags.data();
   table.values = sums.data();
   table.list = list.data();
-  const kernel::Found found = kernel::collect<kernel::AnyTimes, int32_t, int32_t, int32_t, double, true>(
+  const kernel::Found found = kernel::collect<kernel::AnyTimes, int32_t, int32_t, double, true>(
       {ptr.data(), rows.data(), values.data(), 2, x_idx.data(), x.data()}, table);
   EXPECT_EQ(3, found.rows);
   EXPECT_EQ((std::vector<int32_t>{5, 1, 3, 0, 0, 0}), list);

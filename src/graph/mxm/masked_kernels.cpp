@@ -5,11 +5,10 @@
 namespace ozr::graph {
 namespace {
 
-constexpr auto mxm_dot_plus_times = build_table<MaskedRows, 60>([]<int slot>() -> MaskedRows* {
-  return &kernel::masked_rows<product_at<digit(slot, 20, 3)>, pointer_at<digit(slot, 10, 2)>,
-                              index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
+constexpr auto mxm_dot_plus_times = build_table<MaskedRows, 30>([]<int slot>() -> MaskedRows* {
+  return &kernel::masked_rows<product_at<digit(slot, 10, 3)>, index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 });
-static_assert(has_members(mxm_dot_plus_times, 60));
+static_assert(has_members(mxm_dot_plus_times, 30));
 
 using ByRows = std::remove_pointer_t<decltype(MaskedKernels::by_rows)>;
 constexpr auto by_rows = build_table<ByRows, 30>([]<int slot>() -> ByRows* {
@@ -32,8 +31,7 @@ static_assert(has_members(matrix_remove_zombies, 20));
 
 MaskedRows* extract_mxm_dot_fallback_phase2_plus_times_thr_funcptr(int32_t output, int32_t ptr_type, int32_t idx_type,
                                                                    int32_t value_type) {
-  return mxm_dot_plus_times[20 * product_digit(output) + 10 * pointer_digit(ptr_type) + 5 * index_digit(idx_type) +
-                            value_digit(value_type)];
+  return mxm_dot_plus_times[10 * product_digit(output) + 5 * index_digit(idx_type) + value_digit(value_type)];
 }
 
 MaskedKernels find_masked_kernels(int32_t output, int32_t ptr_type, int32_t idx_type, int32_t value_type) {

@@ -141,9 +141,13 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
     return OZR_GRAPH_NOT_SUPPORTED;
   if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
 
-  const SelectedColumns columns{form.ptr.data(), idx.data(),        form.values.data(),
-                                u->nnz,          u->indices.data(), u->values.data()};
-  const auto count_terms = [&] { return extract_mxspv_work_estimate_thr_funcptr(form.ptr.type(), idx_type)(columns); };
+  const SelectedColumns columns{{form.ptr.data(), form.ptr.type() == OZR_GRAPH_INDEX64},
+                                idx.data(),
+                                form.values.data(),
+                                u->nnz,
+                                u->indices.data(),
+                                u->values.data()};
+  const auto count_terms = [&] { return extract_mxspv_work_estimate_thr_funcptr(idx_type)(columns); };
   Space space;
   if (!space.take_from(form, a->nrows, a->ncols + a->nnz) && !space.hash(std::min(a->nrows, count_terms())))
     return OZR_GRAPH_NO_MEMORY;
@@ -167,8 +171,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
     if (spread) extract_spread_mask_funcptr(mask->indices.type(), mask->values.type())(rows, space.marks, back);
   };
   spread_mask(false);
-  auto [count, sound] =
-      product.collect({output, form.ptr.type(), idx_type, u->values.type(), structure_only})(columns, space.table);
+  auto [count, sound] = product.collect({output, idx_type, u->values.type(), structure_only})(columns, space.table);
   spread_mask(true);
   const bool narrow = idx_type == OZR_GRAPH_INDEX32;
   if (space.marks) (narrow ? clear_flags<int32_t> : clear_flags<int64_t>)(space.table, count);

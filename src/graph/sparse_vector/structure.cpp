@@ -4,14 +4,11 @@
 namespace ozr::graph {
 namespace {
 
-constexpr auto mxspv_any_pair = build_table<Collect, 4>([]<int slot>() -> Collect* {
-  return &kernel::collect<kernel::AnyPair, boolean, pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>, boolean,
-                          false>;
-});
+constexpr auto mxspv_any_pair = build_table<Collect, 2>(
+    []<int slot>() -> Collect* { return &kernel::collect<kernel::AnyPair, boolean, index_at<slot>, boolean, false>; });
 
-constexpr auto mxspv_work_estimate = build_table<CountTerms, 4>([]<int slot>() -> CountTerms* {
-  return &kernel::count_terms<pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>>;
-});
+constexpr auto mxspv_work_estimate =
+    build_table<CountTerms, 2>([]<int slot>() -> CountTerms* { return &kernel::count_terms<index_at<slot>>; });
 
 constexpr auto spread_mask = build_table<SpreadMask, 10>([]<int slot>() -> SpreadMask* {
   return &kernel::spread_mask<index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
@@ -23,11 +20,9 @@ constexpr auto apply_vector_mask = build_table<KeepSelected, 20>([]<int slot>() 
 
 }  // namespace
 
-Collect* extract_mxspv_any_pair_thr_funcptr(const MxspvTypes& t) {
-  return mxspv_any_pair[2 * pointer_digit(t.ptr) + index_digit(t.idx)];
-}
-CountTerms* extract_mxspv_work_estimate_thr_funcptr(int32_t ptr_type, int32_t idx_type) {
-  return mxspv_work_estimate[2 * pointer_digit(ptr_type) + index_digit(idx_type)];
+Collect* extract_mxspv_any_pair_thr_funcptr(const MxspvTypes& t) { return mxspv_any_pair[index_digit(t.idx)]; }
+CountTerms* extract_mxspv_work_estimate_thr_funcptr(int32_t idx_type) {
+  return mxspv_work_estimate[index_digit(idx_type)];
 }
 SpreadMask* extract_spread_mask_funcptr(int32_t mask_idx_type, int32_t mask_value_type) {
   return spread_mask[5 * index_digit(mask_idx_type) + value_digit(mask_value_type)];

@@ -55,6 +55,13 @@ void multiply_trapezoid(Code code, const Rows<T, I>& a, Call<T> call) {
 }  // namespace
 
 template <class T, class I>
+void multiply_classic(Code code, const Rows<T, I>& a, const Call<T>& c) {
+  if (by_blocks(c.descriptor) && a.block_size > 1) multiply_by_blocks(code, a, c);
+  else if (code.type == 't' && code.triangle == 'l' && a.rows > a.cols) multiply_trapezoid(code, a, c);
+  else run_classic(code, a, blocks_of(a), c);
+}
+
+template <class T, class I>
 int default_product(Handle<T, I>& h, const Call<T>& c) {
   OZR_ROAD("sparse.default_product");
   const Code code = code_of(h, c.op, c.descriptor);
@@ -65,10 +72,7 @@ int default_product(Handle<T, I>& h, const Call<T>& c) {
     return OZR_SPARSE_SUCCESS;
   }
   const Rows<T, I>& a = *h.inner;
-  if (multiply_whole_blocks(a, c)) return OZR_SPARSE_SUCCESS;
-  if (by_blocks(c.descriptor) && a.block_size > 1) multiply_by_blocks(code, a, c);
-  else if (code.type == 't' && code.triangle == 'l' && a.rows > a.cols) multiply_trapezoid(code, a, c);
-  else run_classic(code, a, blocks_of(a), c);
+  if (!multiply_whole_blocks(a, c)) multiply_classic(code, a, c);
   return OZR_SPARSE_SUCCESS;
 }
 
@@ -96,8 +100,9 @@ int default_solve(Handle<T, I>& h, const Call<T>& c) {
   return OZR_SPARSE_SUCCESS;
 }
 
-#define INSTANTIATE(w, p, T, I)                                \
-  template int default_product(Handle<T, I>&, const Call<T>&); \
+#define INSTANTIATE(w, p, T, I)                                            \
+  template void multiply_classic(Code, const Rows<T, I>&, const Call<T>&); \
+  template int default_product(Handle<T, I>&, const Call<T>&);             \
   template int default_solve(Handle<T, I>&, const Call<T>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 

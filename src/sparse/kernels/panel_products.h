@@ -99,10 +99,10 @@ void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> 
       RowSum<T> sums[count], others[count];  // few sums would wait for themselves at each entry of a long row
       const auto add_entry = [&](int64_t k, RowSum<T> * to) __attribute__((always_inline)) {
         if (!blocks) fetch_ahead(a.values + k);
+        const int64_t first = a.column(k) * size;
         for (int64_t c = 0; c < size; ++c) {
           const T& value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
-          for (int q = 0; q < count; ++q)
-            to[q].add(value, spblas::Conjugation<T>(), p.x[at(a.column(k) * size + c, q, p.ldx)]);
+          for (int q = 0; q < count; ++q) to[q].add(value, spblas::Conjugation<T>(), p.x[at(first + c, q, p.ldx)]);
         }
       };
       int64_t k = a.first(i);
@@ -123,13 +123,14 @@ void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> 
 template <int bytes, bool blocks, int widest = 8, class T, class I>
 void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   constexpr int64_t each = bytes / sizeof(T);
-  if (p.columns < each) {
-    if constexpr (bytes > 16) return multiply_panel_by_rows<bytes / 2, blocks, 2>(a, rows, p);
-    else
-      return with_constant_size<each - 1>(p.columns, [&](auto count) {
-        if constexpr (count > 0) multiply_few_columns<count, blocks, true>(a, rows, p);
-      });
-  }
+  if constexpr (blocks)  // elements only come here with long rows
+    if (p.columns < each) {
+      if constexpr (bytes > 16) return multiply_panel_by_rows<bytes / 2, blocks, 2>(a, rows, p);
+      else
+        return with_constant_size<each - 1>(p.columns, [&](auto count) {
+          if constexpr (count > 0) multiply_few_columns<count, blocks, true>(a, rows, p);
+        });
+    }
   constexpr int most = is_complex<T> ? std::min(widest, vector_registers<bytes> * 3 / 8) : widest;
   const int64_t vectors = (p.columns + each - 1) / each, tiles = (vectors + most - 1) / most;
   const int64_t narrow = vectors / tiles, wide_tiles = vectors % tiles;

@@ -81,28 +81,6 @@ OZR_INLINE Sum<T> multiply_rows(const Rows<T, I> a, Range rows, const VectorProd
   return dot;
 }
 
-// What counts of a matrix of blocks.
-struct BlockCut {
-  enum Diagonal { whole_blocks, triangles, identity };
-  bool lower = true, upper = true;  // the blocks on that side
-  Diagonal diagonal = whole_blocks;
-
-  bool is_whole() const { return lower && upper && diagonal == whole_blocks; }
-  bool takes_whole(int64_t i, int64_t j) const { return j < i ? lower : j > i ? upper : diagonal == whole_blocks; }
-};
-
-// Row r of the block at position k, times x.
-template <class T, class I>
-T block_row_times(const Rows<T, I>& a, int64_t k, int64_t r, Range columns, const T* x) {
-  T sum = 0;
-  for (int64_t c = columns.first; c < columns.end(); ++c) sum += a.block(k)[a.in_block(r, c)] * x[c];
-  return sum;
-}
-template <class T, class I>
-[[gnu::noinline]] T triangle_row_times(const Rows<T, I>& a, int64_t k, int64_t r, bool lower, const T* x) {
-  return block_row_times(a, k, r, lower ? Range{0, r + 1} : Range{r, a.block_size - r}, x);
-}
-
 template <int Size, bool by_rows, class T, class I>
 OZR_INLINE void multiply_complex_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
   const spblas::Conjugation<T> conjugate;
@@ -123,46 +101,39 @@ OZR_INLINE void multiply_complex_rows(const Rows<T, I> a, Range rows, const Vect
 }
 
 // Whole blocks at a time, with the sums of a block row in registers.
-template <int Size, bool by_rows, bool whole, class T, class I>
-[[gnu::noinline]] void multiply_small_blocks(const Rows<T, I>& matrix, BlockCut cut, Range rows,
-                                             const VectorProduct<T> p) {
+template <int Size, bool by_rows, class T, class I>
+[[gnu::noinline]] void multiply_small_blocks(const Rows<T, I>& matrix, Range rows, const VectorProduct<T> p) {
   const Rows<T, I> a = matrix;
-  if constexpr (is_complex<T> && whole)
-    return with_vectors([&]<int> { multiply_complex_rows<Size, by_rows>(a, rows, p); });
+  if constexpr (is_complex<T>)
+    return with_vectors<16, 32>([&]<int> { multiply_complex_rows<Size, by_rows>(a, rows, p); });
   for (int64_t i = rows.first; i < rows.end(); ++i) {
     T minus[Size] = {};
     for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
-      const int64_t j = a.column(k);
-      const T *const block = a.values + k * Size * Size, *const x = p.x + j * Size;
+      const T* const block = a.values + k * Size * Size;
       for (int e = 0; e < Size * Size; e += 64 / sizeof(T)) fetch_ahead(block + e);
-      if (whole || cut.takes_whole(i, j)) subtract_block<Size>(Size, by_rows, block, x, minus);
-      else if (j == i && cut.diagonal == BlockCut::triangles)
-        for (int r = 0; r < Size; ++r) minus[r] -= triangle_row_times(matrix, k, r, cut.lower, x);
+      subtract_block<Size>(Size, by_rows, block, p.x + a.column(k) * Size, minus);
     }
-    const bool ones = !whole && cut.diagonal == BlockCut::identity && i < a.cols;
-    for (int r = 0; r < Size; ++r) p.store(i * Size + r, (ones ? p.x[i * Size + r] : T(0)) - minus[r]);
+    for (int r = 0; r < Size; ++r) p.store(i * Size + r, T(0) - minus[r]);
   }
 }
 
 // Any size: the same, for some rows of the blocks at a time.
 template <class T, class I>
-void multiply_large_blocks(const Rows<T, I>& a, BlockCut cut, Range rows, const VectorProduct<T> p) {
+void multiply_large_blocks(const Rows<T, I>& a, Range rows, const VectorProduct<T> p) {
   constexpr int64_t most = 64;
   const int64_t size = a.block_size;
   for (int64_t i = rows.first; i < rows.end(); ++i)
     for (int64_t top = 0; top < size; top += most) {
       const int64_t height = std::min(most, size - top);
-      const bool ones = cut.diagonal == BlockCut::identity && i < a.cols;
-      T sums[most];
-      for (int64_t r = 0; r < height; ++r) sums[r] = ones ? p.x[i * size + top + r] : T(0);
+      T sums[most] = {};
       for (int64_t k = a.first(i); k < a.end(i); ++k) {
-        const int64_t j = a.column(k);
-        const T *const block = a.block(k), *const x = p.x + j * size;
-        if (!cut.takes_whole(i, j)) {
-          if (j != i || cut.diagonal != BlockCut::triangles) continue;
-          for (int64_t r = 0; r < height; ++r) sums[r] += triangle_row_times(a, k, top + r, cut.lower, x);
-        } else if (a.block_layout == 0) {
-          for (int64_t r = 0; r < height; ++r) sums[r] += block_row_times(a, k, top + r, {0, size}, x);
+        const T *const block = a.block(k), *const x = p.x + a.column(k) * size;
+        if (a.block_layout == 0) {
+          for (int64_t r = 0; r < height; ++r) {
+            T sum = 0;
+            for (int64_t c = 0; c < size; ++c) sum += block[(top + r) * size + c] * x[c];
+            sums[r] += sum;
+          }
         } else {
           for (int64_t c = 0; c < size; ++c)
             for (int64_t r = 0; r < height; ++r) sums[r] += block[top + r + c * size] * x[c];
@@ -173,15 +144,11 @@ void multiply_large_blocks(const Rows<T, I>& a, BlockCut cut, Range rows, const 
 }
 
 template <class T, class I>
-void multiply_blocks(const Rows<T, I>& a, BlockCut cut, Range rows, const VectorProduct<T>& p) {
+void multiply_blocks(const Rows<T, I>& a, Range rows, const VectorProduct<T>& p) {
   with_constant_size(a.block_size, [&](auto size) {
-    const auto multiply = [&]<bool whole> {
-      if (a.block_layout == 0) multiply_small_blocks<size, true, whole>(a, cut, rows, p);
-      else multiply_small_blocks<size, false, whole>(a, cut, rows, p);
-    };
-    if constexpr (size == 0) multiply_large_blocks(a, cut, rows, p);
-    else if (cut.is_whole()) multiply.template operator()<true>();
-    else multiply.template operator()<false>();
+    if constexpr (size == 0) multiply_large_blocks(a, rows, p);
+    else if (a.block_layout == 0) multiply_small_blocks<size, true>(a, rows, p);
+    else multiply_small_blocks<size, false>(a, rows, p);
   });
 }
 

@@ -95,18 +95,6 @@ int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   });
 }
 
-// Counts the blocks on one side, to balance them.
-template <class T, class I>
-bool count_side(const Rows<T, I>& a, Side side, Array<int64_t>& before) {
-  if (!before.take(a.rows + 1, 0)) return false;
-  for_rows(a, [&](int64_t i) {
-    for (int64_t k = a.first(i); k < a.end(i); ++k)
-      before[i + 1] += side == Side::lower ? a.column(k) <= i : a.column(k) >= i;
-  });
-  std::partial_sum(before.data(), before.data() + a.rows + 1, before.data());
-  return true;
-}
-
 template <class T, class I>
 int analyse_bsr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   const Descriptor d = plan.purpose.descriptor;
@@ -115,7 +103,6 @@ int analyse_bsr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   if (!whole && !triangle) return OZR_SPARSE_NOT_SUPPORTED;
   Means<T, I> means;
   if (const int status = choose_rows(h, plan.purpose, means)) return status;
-  if (triangle && !count_side(*means.matrix, means.side, means.before)) return OZR_SPARSE_NO_MEMORY;
   means.procedure = BlockProcedures<T, I>::mv;
   plan.means = std::move(means);
   return OZR_SPARSE_SUCCESS;

@@ -26,7 +26,7 @@ int VectorProcedures<T, I>::csr(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mv.csr");
   const Rows<T, I> a = rows_of(means);
   return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
-    return with_vectors([&]<int> { return multiply_rows(a, rows, product); });
+    return with_vectors<16, 32>([&]<int> { return multiply_rows(a, rows, product); });
   });
 }
 

@@ -4,11 +4,9 @@
 //   by columns   by the classic run; but a few complex ones without it, and blocks meet up to three real columns one
 //                after the other
 // Some products with A^T are left to the default procedure: suits_default says which.
-#include <bit>
-
 #include "common/road.h"
+#include "sparse/kernels/panel_products.h"
 #include "sparse/products/classic_run.h"
-#include "sparse/products/panels.h"
 #include "sparse/products/procedures.h"
 #include "sparse/products/shares.h"
 #include "spblas/engine.h"
@@ -16,17 +14,19 @@
 namespace ozr::sparse {
 namespace {
 
-template <class T, class I>
-void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
-  if (a.block_size == 1) multiply_by_vectors<false>(a, rows, p);
-  else multiply_by_vectors<true>(a, rows, p);
+template <class T>
+void by_rows(const Rows<T, AnyIndex>& a, Range rows, const PanelProduct<T>& p) {
+  with_vectors<32>([&]<int bytes> {
+    if (a.block_size == 1) multiply_panel_by_rows<bytes, false>(a, rows, p);
+    else multiply_panel_by_rows<bytes, true>(a, rows, p);
+  });
 }
 
 // Up to four columns, which lie apart.
 template <class T, class I>
 void by_few_columns(const Rows<T, I>& a, const PanelProduct<T>& p) {
   shares_of_rows(a, p.columns, false).for_each([&](int64_t, Range rows) {
-    with_vectors([&]<int> {
+    with_vectors<16, 32>([&]<int> {
       with_constant_size<4>(p.columns, [&](auto count) {
         if constexpr (count > 0) multiply_few_columns<count, false, false>(a, rows, p);
       });
@@ -45,7 +45,7 @@ void blocks_by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
         VectorProduct<T> p = all;
         p.x += c * all.ldx;
         p.y += c * all.ldy;
-        BlockProcedures<T, I>::multiply(a, {}, {first, std::min(run, rows.end() - first)}, p);
+        BlockProcedures<T, I>::multiply(a, {first, std::min(run, rows.end() - first)}, p);
       }
   });
 }
@@ -58,17 +58,14 @@ bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& 
 }
 
 // Whether the kernels here are quicker than the classic run
-// - for two columns of complex numbers and long rows, whose sums would wait for themselves;
-// - by rows, where the columns leave gaps in its vectors, or the rows of X are longer than two cache lines;
-// - by columns, for up to four complex ones in double precision.
+// - by rows, where the rows of X are longer than two cache lines, unless the processor is an old one;
+// - by columns, for up to four complex ones in double precision, or two with long rows in single precision.
 template <class T, class I>
 bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
   constexpr bool wide = sizeof(T) == 16;
   const int64_t columns = call.columns;
-  if (is_complex<T> && columns == 2 && span(a) >= 12 * a.rows) return true;
-  if (!call.by_rows()) return wide && columns <= 4;
-  const bool gaps = !std::has_single_bit(static_cast<uint64_t>(columns)) && (columns > 4 || wide);
-  return gaps || columns * sizeof(T) > 128;
+  if (!call.by_rows()) return columns <= (wide ? 4 : is_complex<T> && span(a) >= 12 * a.rows ? 2 : 0);
+  return vector_bytes() > 16 && columns * sizeof(T) > 128;
 }
 
 // Whether a product with a transpose had better add its entries to zeros than go through the rows of the copy, which
@@ -110,9 +107,9 @@ template <class T, class I>
 bool multiply_blocks_of(const Rows<T, I>& a, const Call<T>& call) {
   constexpr int64_t few = is_complex<T> ? 1 : 3;
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
-  if (call.by_rows() && !are_vectors(call))
-    shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
-  else if (call.columns <= few) blocks_by_columns(a, p);
+  if (call.by_rows() && !are_vectors(call) && vector_bytes() > 16)
+    shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(of_any_index(a), rows, p); });
+  else if (are_vectors(call) || (!call.by_rows() && call.columns <= few)) blocks_by_columns(a, p);
   else return false;
   return true;
 }
@@ -131,11 +128,12 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mm.csr");
   if (are_vectors(call) && span(a) > 3 * a.rows)  // the classic run is at its best with short rows
     return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
-      return with_vectors([&]<int> { return multiply_rows(a, rows, product); });
+      return with_vectors<16, 32>([&]<int> { return multiply_rows(a, rows, product); });
     });
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
   if (!suits_own_kernels(a, call)) run_classic({'n', 'g'}, a, blocks_of(a), call);
-  else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
+  else if (call.by_rows())
+    shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(of_any_index(a), rows, p); });
   else by_few_columns(a, p);
   return OZR_SPARSE_SUCCESS;
 }

@@ -15,16 +15,6 @@ Rows<T, I> rows_of(const Means<T, I>& means) {
   return rows;
 }
 
-// What counts of that matrix.
-inline BlockCut cut_of(Side side, Descriptor d) {
-  if (d.type == OZR_SPARSE_GENERAL || d.type == OZR_SPARSE_SYMMETRIC) return {};
-  const bool lower = side == Side::lower;
-  return {lower, !lower,
-          !by_blocks(d) ? BlockCut::triangles
-          : is_unit(d)  ? BlockCut::identity
-                        : BlockCut::whole_blocks};
-}
-
 template <class T>
 VectorProduct<T> product_of(const Call<T>& c) {
   return {c.alpha, c.beta, c.x, c.y, c.dot != nullptr};
@@ -40,7 +30,7 @@ template <class T, class I>
 struct BlockProcedures {
   static int mv(const Means<T, I>& means, const Call<T>& call);
   // The serial kernel, compiled once.
-  static void multiply(const Rows<T, I>& a, BlockCut cut, Range rows, const VectorProduct<T>& product);
+  static void multiply(const Rows<T, I>& a, Range rows, const VectorProduct<T>& product);
 };
 // CSR and BSR, in either dense layout.
 template <class T, class I>
