@@ -13,6 +13,7 @@
 #include "common/vectors.h"
 #include "common/work.h"
 #include "core/blas/complex_lanes.h"
+#include "core/common/rounding.h"
 #include "core/fft/kept.h"
 #include "core/service/call_report.h"
 #include "core/service/regions.h"
@@ -451,6 +452,7 @@ void sums_of_thread(int32_t thread, int32_t team, void* context) {
 extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, const double* y, double* z) {
   const ozr::core::CallReport report("ozr_conv_dconvolve");
   if (nx < 1 || ny < 1) return;
+  const ozr::ToNearest rounding;
   Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};
   job.x_is_finite = count_not_finite(job.nx, job.x) == 0;

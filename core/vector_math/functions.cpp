@@ -13,6 +13,7 @@
 #include "common/vector_arguments.h"
 #include "common/vectors.h"
 #include "core/blas/complex_lanes.h"
+#include "core/common/rounding.h"
 #include "core/service/call_report.h"
 #include "ozr/threaders.h"
 #include "ozr/vector_math.h"
@@ -57,26 +58,6 @@ void report(Fault fault, const void* element) {
   state.input = input;  // the callback may have called one of these functions
   if (!state.chosen) state.status = fault;
 }
-
-// While one lives, numbers are rounded to the nearest: the library's vector functions lose half their digits otherwise.
-class ToNearest {
- public:
-  ToNearest() {
-    if (mode_) [[unlikely]]
-      set(0);
-  }
-  ~ToNearest() {
-    if (mode_) [[unlikely]]
-      set(mode_);
-  }
-  ToNearest(const ToNearest&) = delete;
-
- private:
-  static constexpr uint32_t modes = 0x6000;
-  static void set(uint32_t mode) { __builtin_ia32_ldmxcsr((__builtin_ia32_stmxcsr() & ~modes) | mode); }
-
-  const uint32_t mode_ = __builtin_ia32_stmxcsr() & modes;
-};
 
 // Neither zero, subnormal, infinite nor NaN.
 template <class R>
@@ -125,8 +106,8 @@ struct magnitude {
   template <class R>
   static bool special(std::complex<R> a, R) {
     constexpr R least = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
-    return !((square(a) >= least) & (square(a) <= std::numeric_limits<R>::max())) &
-           !((a.real() == 0) & (a.imag() == 0));
+    // Rounded down, a sum out of range is the largest number.
+    return !((square(a) >= least) & (square(a) < std::numeric_limits<R>::max())) & !((a.real() == 0) & (a.imag() == 0));
   }
   template <class R>
   static void plainly(std::complex<R> a, R& r) {
@@ -152,7 +133,7 @@ struct log {
   }
   static bool special(std::complex<double> a, auto) {
     const double square = magnitude::square(a);
-    return !((square >= 0x1p-960) & (square <= std::numeric_limits<double>::max()));
+    return !((square >= 0x1p-960) & (square < std::numeric_limits<double>::max()));
   }
   template <class C>
   static void plainly(C a, C& r) {
@@ -628,7 +609,9 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
       if constexpr (has_faults<Operation>) (keep_from_all(all), ...);
       std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
       {
-        [[maybe_unused]] const std::conditional_t<is_arithmetic<Operation>, int, ToNearest> rounding{};
+        [[maybe_unused]] const std::conditional_t<is_arithmetic<Operation> && !judged_by_results<Operation, T>, int,
+                                                  ozr::ToNearest>
+            rounding{};
 #pragma GCC ivdep
 #pragma GCC unroll 1
         for (int l = 0; l < padded; ++l) {
@@ -750,20 +733,33 @@ void one_at_a_time(int32_t n, ozr::VectorArguments<A...> arguments) {
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
+  constexpr bool gaps = (std::is_same_v<A, int32_t> || ...);
   if constexpr (requires { Operation::in_registers; }) {
-    const bool ones = all_increments(arguments, 1), twos = all_increments(arguments, 2);
+    if constexpr (gaps)
+      if (all_increments(arguments, 1))
+        return arguments.call_with([](auto* first, int64_t) { return first; },
+                                   [n](auto... all) { kernel<Operation>(n, all...); });
+    const bool twos = all_increments(arguments, 2);
     // Products are done sooner than their operands are put together.
-    if constexpr (!has_faults<Operation> && !ozr::is_complex<T>)
-      if (!ones && !twos) return one_at_a_time<Operation>(n, arguments);
+    if constexpr (gaps && !has_faults<Operation> && !ozr::is_complex<T>)
+      if (!twos) return one_at_a_time<Operation>(n, arguments);
     ozr::with_vectors([=]<int bytes> {
       constexpr int eight = std::min<int>(bytes, 8 * sizeof(T));  // more would take long to put together
-      const int32_t done = ones   ? arithmetic<Operation, bytes, 1, 4>(0, n, apart(input), apart(others)...)
-                           : twos ? arithmetic<Operation, eight, 2, 1>(0, n, apart(input), apart(others)...)
-                                  : arithmetic<Operation, eight, any, 1>(0, n, apart(input), apart(others)...);
+      int32_t done = 0;
+      if constexpr (!gaps) done = arithmetic<Operation, bytes, 1, 4>(0, n, apart(input), apart(others)...);
+      else if (twos) done = arithmetic<Operation, eight, 2, 1>(0, n, apart(input), apart(others)...);
+      else done = arithmetic<Operation, eight, any, 1>(0, n, apart(input), apart(others)...);
       if (done < n) in_registers<Operation, 16, few, 1>(done, n - done, apart(input), apart(others)...);
     });
   } else if constexpr (one_by_one<Operation, T>) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
+  } else if constexpr (!gaps) {  // the loops cost more to compile than increments to use
+    const auto with_increment = [](auto argument) {
+      if constexpr (std::is_pointer_v<decltype(argument)>) return std::tuple(argument, 1);
+      else return std::tuple(argument);
+    };
+    std::apply([n](auto... all) { kernel<Operation>(n, all...); },
+               std::tuple_cat(with_increment(input), with_increment(others)...));
   } else {
     ozr::with_vectors([=]<int bytes> {
       const ozr::VectorArguments<const T*, A...> all(apart(input), apart(others)...);
