@@ -105,7 +105,7 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
   const Triangular<T, solves> x{upper(side), upper(uplo), upper(trans), upper(diag), *lda, *ldb};
   const int64_t order = x.left() ? *m : *n, others = x.left() ? *n : *m;
   const bool valid = one_of(x.side, "LR") && one_of(x.uplo, "UL") && one_of(x.trans, "NTC") && one_of(x.diag, "UN") &&
-                     others > 0 && *lda >= order && *ldb >= *m;
+                     order > 0 && others > 0 && *lda >= order && *ldb >= *m;
   if (!valid || *alpha == T(0))
     return core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, side, uplo, trans, diag, m, n, alpha,
                                 a, lda, b, ldb);

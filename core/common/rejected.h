@@ -14,7 +14,9 @@ template <class T>
 bool rejected(std::string_view routine, int64_t info) {
   if (info >= 0) return false;
   const int64_t position = -info;
-  char full[16] = {static_cast<char>(letter<T> - 'a' + 'A')};
+  char full[16];
+  std::fill(full, std::end(full), ' ');
+  full[0] = static_cast<char>(letter<T> - 'a' + 'A');
   routine.copy(full + 1, sizeof full - 1);
   ozr_serv_xerbla(full, &position, sizeof full);
   return true;
