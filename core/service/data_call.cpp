@@ -41,7 +41,8 @@ int64_t reading_time(const Elements& data, double part, int64_t beside) {
 // what it expects next. What was once read stays here, so each call reads elsewhere.
 bool lie_here(const Elements& data) {
   constexpr int64_t nearby = 65;  // nanoseconds; as measured, 30 to 50 from here, and 80 or more from anywhere else
-  if (data.is_result || data.size * data.rows * data.columns < 32 << 10)
+  const int64_t column = data.size * data.rows * data.row_step;
+  if (data.is_result || column * data.columns < 32 << 10 || (data.columns < 8 && column < 24 << 10))
     return false;  // the reads would go beyond them
   thread_local uint32_t places = 0;
   const double part = (places += 0x9e3779b9) / 0x1p32;  // spread evenly
