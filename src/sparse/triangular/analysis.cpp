@@ -67,18 +67,23 @@ template <class T, class I, class Length>
 bool suits_default(const Rows<T, I>& given, const Means<T, I>& means, bool transposed, Length length) {
   const Matrix<T, I>& a = *means.matrix;
   const bool lower = means.side == Side::lower;
-  int64_t entries = 0, waiting = 0;
+  int64_t entries = 0, waiting = 0, beside = 0, uneven = 0;
   const bool gains = !transposed || (!is_complex<T> && a.rows >= 100);
   bool ascend = true;
   for (int64_t i = 0; i < a.rows; ++i) {
     ascend = ascend && std::is_sorted(given.col_index + given.first(i), given.col_index + given.end(i));
-    const int64_t count = length(i);
+    const int64_t count = length(i), stored = given.end(i) - given.first(i);
     entries += count;
+    beside += stored - count;
+    uneven += i > 0 && stored != given.end(i - 1) - given.first(i - 1);
     if (count == 0) continue;
     const int64_t nearest = a.column(lower ? a.diagonal.lower_end[i] - 1 : a.diagonal.upper_start[i]);
     waiting += std::abs(nearest - i) == 1;
   }
-  return 2 * waiting < a.rows && ((ascend && gains) || (transposed ? 2 * entries < a.rows : entries < 2 * a.rows));
+  // In rows that go on behind the diagonal it searches for that, and uneven ones give no hint where.
+  const bool finds_diagonal = beside <= a.rows || 2 * uneven < a.rows;
+  return 2 * waiting < a.rows && finds_diagonal &&
+         ((ascend && gains) || (transposed ? 2 * entries < a.rows : entries < 2 * a.rows));
 }
 
 // Row by row on one thread, where that is quicker than the default procedure.
