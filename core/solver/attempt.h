@@ -119,6 +119,7 @@ struct Slot : Allocated {
   Rung tried_with_marks = Rung::asked;    // before `unmarked`
   bool hides_pivots = false;              // as the attempt `pivoting` showed
   int64_t attempts = 1;                   // so many were ever made
+  int64_t incurable = 0;                  // so many replaced pivots were left by `renewed`, for any values
 
   // False without memory.
   bool add(Rung rung, Analysis<I, T>& analysis) {

@@ -246,7 +246,11 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
   const bool solved = std::exchange(solving.solved, 0) == attempt.number;
   if (solve.stage != Stage::all) {
     if (!attempt.has_own_stages()) return solve_stage(attempt, solving);
-    if (const int error = attempt.engine->solve(solve)) return error;
+    const int partial = own.settings.partial;
+    if (!own.marked) own.settings.partial = 0;  // then a part is taken from a whole solution
+    const int error = attempt.engine->solve(solve);
+    own.settings.partial = partial;
+    if (error) return error;
     if (data.settings.schur || !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
     RowNorms& norms = attempt.norms[0];
     if (norms.condition == 0)

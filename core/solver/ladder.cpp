@@ -60,6 +60,9 @@ Rung Solver<I, T>::next(Slot& slot, bool whole) const {
 template <class I, class T>
 bool Solver<I, T>::may_need_analysis(Slot& slot) const {
   const Settings& s = data.settings;
+  // What a new analysis left once, it would leave again.
+  const int64_t replaced = slot.attempt().counts().replaced;
+  if (replaced > 0 && replaced <= slot.incurable) return false;
   // Marked rows are matched among themselves.
   const bool usual = options.matching && !s.diagonal_pivots && options.order != OZR_SOLVER_ORDER_GIVEN &&
                      !(data.marked && !(s.schur && is_general(s.type)));
@@ -144,6 +147,7 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
     return OZR_SOLVER_SUCCESS;
   }
   slot.tried = above;
+  if (above == Rung::renewed) slot.incurable = slot.higher->counts().replaced;
   if (above == Rung::pivoting) slot.hides_pivots = hides_pivots(*slot.higher);
 
   bool better = true;
