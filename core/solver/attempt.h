@@ -8,15 +8,33 @@
 
 namespace ozr::solver {
 
-enum class Rung {
-  asked,     // the user's type, analysis and engine
-  renewed,   // his type, a new analysis of these values, the usual settings
-  wider,     // in single precision, in place of the next three: his type, by a solver in double precision
-  pivoting,  // a general matrix, scales from 1, the pivoting engine
-  matched,   // the same with the scales of a matching
-  unmarked,  // as `pivoting`, but the marked rows of a Schur complement needn't come last
-  top
+enum class Rung { asked, renewed, wider, pivoting, matched, unmarked, top };
+enum class AnalysisOf { last, renewed, general, unmarked };  // `last` is that of the attempt below
+enum class EngineOf { analysis, wider, pivoting };
+
+struct RungRow {
+  AnalysisOf analysis;
+  ScalesOf scales;
+  EngineOf engine;
+  bool is_dear = false;  // it takes far longer, unless those below have a general matrix in memory
 };
+// clang-format off
+inline constexpr RungRow rungs[] = {
+    // the user's type, analysis and engine
+    {AnalysisOf::last, ScalesOf::analysis, EngineOf::analysis},
+    // his type, a new analysis of these values, the usual settings
+    {AnalysisOf::renewed, ScalesOf::analysis, EngineOf::analysis},
+    // in single precision, in place of the next three: his type, by a solver in double precision
+    {AnalysisOf::last, ScalesOf::units, EngineOf::wider},
+    // a general matrix, scales from 1, the pivoting engine
+    {AnalysisOf::general, ScalesOf::one, EngineOf::pivoting, true},
+    // the same with the scales of a matching
+    {AnalysisOf::general, ScalesOf::matching, EngineOf::pivoting},
+    // as `pivoting`, but the marked rows of a Schur complement needn't come last
+    {AnalysisOf::unmarked, ScalesOf::one, EngineOf::pivoting, true},
+};
+// clang-format on
+constexpr const RungRow& row_of(Rung rung) { return rungs[static_cast<int>(rung)]; }
 
 // What trials and solutions showed of a factor, once there was need of them.
 struct Findings {
@@ -66,8 +84,14 @@ struct Attempt : Allocated {
 
   SolverData<I>& data() const { return analysis->data; }
   const PivotCounts& counts() const { return factor.counts; }
-  // Its pivots were sought anywhere, and may be errors that were taken for true.
-  bool sought_pivots() const { return rung >= Rung::wider || data().irreducible.count(); }
+  // The higher attempts are there because some pivots might be errors, and may take such a one for true. So may an
+  // engine that seeks them anywhere.
+  Doubt doubt() const {
+    const Doubt least = rung > Rung::asked                                      ? Doubt::small_unknowns
+                        : data().irreducible.count() || analysis->has_long_sums ? Doubt::some
+                                                                                : Doubt::none;
+    return std::max(least, Verdict<real_t<T>>::doubt(counts(), scales.unevenness()));
+  }
   // Whether its stages are those of L and L^T, which pass on what no other factor understands.
   bool has_own_stages() const { return is_definite(data().settings.type) && !findings.exact_s; }
   T* values() const { return factor.values.template as<T>(); }
@@ -109,17 +133,17 @@ template <class I, class T>
 struct Slot : Allocated {
   Slot(Analysis<I, T>& users, int64_t number) : asked(Rung::asked, users, 1, number) {}
 
-  std::unique_ptr<OwnAnalysis<I, T>> renewed, general, unmarked;
-  Attempt<I, T> asked;                    // the others get the values of A from its B
-  std::unique_ptr<Attempt<I, T>> higher;  // the last one made above it
-  std::unique_ptr<Attempt<I, T>> marked;  // what `higher` was before `unmarked`, and S came from
-  uint64_t fingerprint = 0;               // of the values of A, once there was need of it
-  bool valid = false;                     // `attempt` has a factor, or can make it again
-  Rung tried = Rung::asked;               // the highest for these values
-  Rung tried_with_marks = Rung::asked;    // before `unmarked`
-  bool hides_pivots = false;              // as the attempt `pivoting` showed
-  int64_t attempts = 1;                   // so many were ever made
-  int64_t incurable = 0;                  // so many replaced pivots were left by `renewed`, for any values
+  std::unique_ptr<OwnAnalysis<I, T>> analyses[4];  // by AnalysisOf; the first is none
+  Attempt<I, T> asked;                             // the others get the values of A from its B
+  std::unique_ptr<Attempt<I, T>> higher;           // the last one made above it
+  std::unique_ptr<Attempt<I, T>> marked;           // what `higher` was before `unmarked`, and S came from
+  uint64_t fingerprint = 0;                        // of the values of A, once there was need of it
+  bool valid = false;                              // `attempt` has a factor, or can make it again
+  Rung tried = Rung::asked;                        // the highest for these values
+  Rung tried_with_marks = Rung::asked;             // before `unmarked`
+  bool hides_pivots = false;                       // as the attempt `pivoting` showed
+  int64_t attempts = 1;                            // so many were ever made
+  PivotCounts incurable;                           // what `renewed` left when it was last analysed
 
   // False without memory.
   bool add(Rung rung, Analysis<I, T>& analysis) {
@@ -127,11 +151,12 @@ struct Slot : Allocated {
     return higher != nullptr;
   }
   Attempt<I, T>& attempt() { return higher ? *higher : asked; }
+  std::unique_ptr<OwnAnalysis<I, T>>& own(AnalysisOf of) { return analyses[static_cast<int>(of)]; }
   // An attempt without the marks served only whole solutions.
   void go_back_to_marks() {
     if (tried != Rung::unmarked) return;
     if (attempt().rung == Rung::unmarked) higher = std::move(marked);
-    unmarked = nullptr;
+    own(AnalysisOf::unmarked) = nullptr;
     tried = tried_with_marks;
   }
 };

@@ -42,6 +42,18 @@ struct Call {
     return OZR_SOLVER_BAD_INPUT;
   }
 
+  // Gives the error, with the reason where that is the matrix.
+  int explain(int error) const {
+    if (!msglvl) return error;
+    if (error == OZR_SOLVER_NOT_DEFINITE)
+      ozr_serv_printf_s("Quorbex: the matrix isn't definite, as a pivot is not positive\n");
+    if (error == OZR_SOLVER_POOR_SOLUTION)
+      ozr_serv_printf_s("Quorbex: %s, as a rule because the matrix is singular or nearly so; %ld pivots replaced\n",
+                        solves ? "x doesn't solve the system" : "the Schur complement or diagonal lost its digits",
+                        int64_t{params[OZR_SOLVER_REPLACED_PIVOTS]});
+    return error;
+  }
+
   // Checks what needs no handle, and prints nothing. Gives an ozr_solver_error.
   int read(const EntryArguments<I>& a) {
     if (!a.handle || !a.phase) return OZR_SOLVER_BAD_INPUT;

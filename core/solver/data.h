@@ -184,6 +184,8 @@ struct SolverData : PatternData<I> {
   cluster::RankRecord<I>* on_rank = nullptr;  // in the cluster solver
 
   Method method() const { return method_of(settings.type, settings.diagonal_pivots); }
+  // What a solve with the factor may leave out: an ozr_solver_partial, or 0 where the analysis kept no marks.
+  int partial() const { return marked_blocks ? settings.partial : 0; }
   Layout<I> layout() const {
     return {supernode_count,
             supernode_first.data(),

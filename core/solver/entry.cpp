@@ -17,7 +17,7 @@ int run(const EntryArguments<I>& arguments) {
   if (!call.handle[0]) return OZR_SOLVER_NOT_READY;
   auto* const held = static_cast<HandleBase*>(call.handle[0]);
   if (held->index_bytes != sizeof(I)) return call.refuse("the analysis had integers of another width");
-  return static_cast<Handle<I>*>(held)->factor_and_solve(call);
+  return call.explain(static_cast<Handle<I>*>(held)->factor_and_solve(call));
 }
 
 }  // namespace

@@ -106,7 +106,7 @@ void Solver<I, T>::keep_little(int64_t nrhs) {
   };
   release(*this);
   for (Slot* const slot : slots_)
-    for (auto* const own : {slot->renewed.get(), slot->general.get(), slot->unmarked.get()})
+    for (const auto& own : slot->analyses)
       if (own) release(own->analysis);
 }
 
@@ -154,14 +154,14 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& large
   slot.go_back_to_marks();
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
-  slot.general = nullptr;
+  slot.own(AnalysisOf::general) = nullptr;
   if (!asked.factor.values.template at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
   const auto* const values = static_cast<const T*>(call.values);
   int error;
-  if (slot.renewed) {
+  if (const auto& renewed = slot.own(AnalysisOf::renewed)) {
     asked.scales = {};
     error = prepared.values_of_b(values, {}, asked.values(), largest);
-    if (!slot.higher && !slot.add(Rung::renewed, slot.renewed->analysis)) return OZR_SOLVER_NO_MEMORY;
+    if (!slot.higher && !slot.add(Rung::renewed, renewed->analysis)) return OZR_SOLVER_NO_MEMORY;
   } else {
     error = prepared.new_b(values, asked.scales, asked.values(), largest);
   }
@@ -218,7 +218,7 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     if ((error = make_ready(slot, {}))) return error;
     const Rung above = solving.above = next(slot, stage == Stage::all);
     // In single precision even a good backward error says little of x where a pivot may be nothing but an error.
-    const bool is_sure = !is_single || above == Rung::top || !Rule::is_doubtful(slot.attempt().counts());
+    const bool is_sure = !is_single || above == Rung::top || Rule::doubt(slot.attempt().counts()) < Doubt::half;
     if (!is_sure) error = OZR_SOLVER_POOR_SOLUTION;
     else if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving);
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || is_singular(slot.attempt())) break;
@@ -246,19 +246,15 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
   const bool solved = std::exchange(solving.solved, 0) == attempt.number;
   if (solve.stage != Stage::all) {
     if (!attempt.has_own_stages()) return solve_stage(attempt, solving);
-    const int partial = own.settings.partial;
-    if (!own.marked) own.settings.partial = 0;  // then a part is taken from a whole solution
-    const int error = attempt.engine->solve(solve);
-    own.settings.partial = partial;
-    if (error) return error;
+    if (const int error = attempt.engine->solve(solve)) return error;
     if (data.settings.schur || !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
     RowNorms& norms = attempt.norms[0];
     if (norms.condition == 0)
       if (const int error = find_condition(attempt.system(), norms)) return error;
     return Rule::is_well_conditioned(norms.condition, counts) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
   }
-  const bool inexact = Rule::is_doubtful(counts) || (solving.options.refinement >= 0 && Rule::needs_refining(counts)),
-             takes_part = own.settings.partial && own.marked && !inexact && !attempt.sought_pivots();
+  const Doubt most = solving.options.refinement < 0 ? Doubt::small_unknowns : Doubt::some;
+  const bool takes_part = own.partial() && attempt.rung == Rung::asked && Rule::doubt(counts) <= most;
   if (takes_part)
     if (const int error = attempt.engine->solve(solve)) return error;
   const struct Whole {  // from here on
@@ -267,8 +263,7 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
     ~Whole() { partial = asked; }
   } whole{own.settings.partial};
   if (takes_part) {
-    if (attempt.rung > Rung::asked || Rule::needs_measuring(counts, attempt.scales.unevenness()) ||
-        hides_b(solve, attempt.factor))
+    if (attempt.doubt() > Doubt::none || hides_b(solve, attempt.factor))
       if (const int error = try_factor(attempt)) return error;
     if (!attempt.findings.trial || Rule::serves_parts(*attempt.findings.trial)) return OZR_SOLVER_SUCCESS;
   }
@@ -284,13 +279,12 @@ int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& 
   const PivotCounts& counts = attempt.counts();
   if (attempt.analysis->is_diagonal() && counts.replaced == 0) return OZR_SOLVER_SUCCESS;  // quotients are exact
   const int64_t asked = solving.options.refinement;
-  const bool uncertain = Rule::needs_measuring(counts, attempt.scales.unevenness()) || attempt.sought_pivots() ||
-                         attempt.analysis->has_long_sums,
+  const bool uncertain = attempt.doubt() > Doubt::none,
              refines = asked > 0 || (asked == 0 && !is_definite(data.settings.type));
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
   const bool strict = !is_dear(solving.above);
   const bool last = solving.above == Rung::top;
-  const bool limited = asked != 0 && (last || !Rule::is_doubtful(counts));  // better pivots need no more steps
+  const bool limited = asked != 0 && (last || Rule::doubt(counts) < Doubt::half);  // better pivots need no more steps
   Demand demand{.purpose = limited ? Purpose::limited_solution : Purpose::solution,
                 .strict = strict,
                 .most_steps = asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0),
@@ -317,7 +311,7 @@ int Solver<I, T>::iterate_on_new_values(Slot& slot, Solving& solving) {
   for (;;) {
     if ((error = make_ready(slot, {}))) return error;
     error = iterate_with(slot, solving);
-    if (error != OZR_SOLVER_POOR_SOLUTION || !Rule::is_doubtful(slot.attempt().counts())) break;
+    if (error != OZR_SOLVER_POOR_SOLUTION || Rule::doubt(slot.attempt().counts()) < Doubt::half) break;
     const Rung above = next(slot, true);
     if (above == Rung::top) break;
     if (const int failed = climb(slot, above, {})) return failed;

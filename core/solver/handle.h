@@ -103,8 +103,6 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int factor_into(Exported<I, T>& exported, Attempt& attempt, const Output& output, const SolveCall<T>* first_solve);
   int make_schur_exact(Attempt& attempt, const Exports<I, T>& exports);
   int judge_factor(Attempt& attempt, Rung above, bool& good, bool& has_signs);
-  bool is_questionable(const Attempt& attempt) const;
-  bool may_need_twice_the_digits(const Attempt& attempt) const;
   int try_factor(Attempt& attempt);
 
   uint64_t fingerprint_ = 0;  // of the user's pattern

@@ -53,19 +53,17 @@ Rung Solver<I, T>::next(Slot& slot, bool whole) const {
       return hides_pivots(best) ? Rung::matched : Rung::top;
   }
   if (slot.tried >= Rung::wider) return Rung::top;
-  if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
+  if (Rule::doubt(best.counts()) == Doubt::half && may_need_analysis(slot)) return Rung::renewed;
   return !may_go_on ? Rung::top : is_single ? Rung::wider : Rung::pivoting;
 }
 
 template <class I, class T>
 bool Solver<I, T>::may_need_analysis(Slot& slot) const {
   const Settings& s = data.settings;
-  // What a new analysis left once, it would leave again.
-  const int64_t replaced = slot.attempt().counts().replaced;
-  if (replaced > 0 && replaced <= slot.incurable) return false;
-  // Marked rows are matched among themselves.
-  const bool usual = options.matching && !s.diagonal_pivots && options.order != OZR_SOLVER_ORDER_GIVEN &&
-                     !(data.marked && !(s.schur && is_general(s.type)));
+  if (!Rule::is_worse(slot.attempt().counts(), slot.incurable)) return false;
+  // Marked rows are matched among themselves, which only a partial solve can do without.
+  const bool usual =
+      options.matching && !s.diagonal_pivots && options.order != OZR_SOLVER_ORDER_GIVEN && !(data.marked && s.partial);
   if (!usual && slot.tried == Rung::asked) return true;
   if (!slot.fingerprint) slot.fingerprint = prepared.fingerprint(slot.asked.scales, slot.asked.values());
   return slot.fingerprint != slot.attempt().analysis->prepared.analysed_values();
@@ -94,8 +92,8 @@ bool Solver<I, T>::hides_pivots(const Attempt& attempt) const {
 // symmetric one, or the only one in memory.
 template <class I, class T>
 bool Solver<I, T>::is_dear(Rung above) const {
-  return above == Rung::top || ((above == Rung::pivoting || above == Rung::unmarked) &&
-                                (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
+  return above == Rung::top ||
+         (row_of(above).is_dear && (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
 }
 
 // The old factor makes room for the new one. It is made again if that is no better, or fails.
@@ -106,10 +104,10 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   if (above == Rung::unmarked) slot.tried_with_marks = slot.tried;
   if (above == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
-  const bool keeps_units = !Rule::is_doubtful(old.counts()) && Rule::needs_units(old.findings.trial);
+  const bool keeps_units = Rule::doubt(old.counts()) < Doubt::half && Rule::needs_units(old.findings.trial);
 
-  const bool shares_analysis =
-      above == Rung::wider || ((above == Rung::pivoting || above == Rung::matched) && old.data().method().has_u());
+  const AnalysisOf kind = row_of(above).analysis;
+  const bool shares_analysis = kind == AnalysisOf::last || (kind == AnalysisOf::general && old.data().method().has_u());
   std::unique_ptr<OwnAnalysis<I, T>> made;
   if (!shares_analysis) {
     bool singular = false;
@@ -124,12 +122,11 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   old.release();
   std::unique_ptr<Attempt> kept = std::move(slot.higher);  // `old`, unless that is the one in the slot
   if (above == Rung::renewed) kept = nullptr;              // before its analysis goes
-  if (made)
-    (above == Rung::renewed ? slot.renewed : above == Rung::unmarked ? slot.unmarked : slot.general) = std::move(made);
+  if (made) slot.own(kind) = std::move(made);
   const auto go_back = [&] {
     slot.higher = std::move(kept);
-    if (slot.attempt().rung < Rung::pivoting) slot.general = nullptr;
-    slot.unmarked = nullptr;
+    if (slot.attempt().rung < Rung::pivoting) slot.own(AnalysisOf::general) = nullptr;
+    slot.own(AnalysisOf::unmarked) = nullptr;
   };
   int error = OZR_SOLVER_NO_MEMORY;
   if (slot.add(above, analysis)) {
@@ -147,7 +144,7 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
     return OZR_SOLVER_SUCCESS;
   }
   slot.tried = above;
-  if (above == Rung::renewed) slot.incurable = slot.higher->counts().replaced;
+  if (above == Rung::renewed) slot.incurable = slot.higher->counts();
   if (above == Rung::pivoting) slot.hides_pivots = hides_pivots(*slot.higher);
 
   bool better = true;
@@ -196,7 +193,8 @@ int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnA
       return OZR_SOLVER_NO_MEMORY;
     if (singular) return OZR_SOLVER_SUCCESS;
   }
-  if (!renews) OZR_ROAD("solver.as_general");
+  if (renews) OZR_ROAD("solver.renewed");
+  else OZR_ROAD("solver.as_general");
   const Settings& asked = data.settings;
   const int64_t as_general = is_complex<T> ? OZR_SOLVER_COMPLEX_GENERAL : OZR_SOLVER_REAL_GENERAL;
   const AnalysisOptions usual{.settings = {.type = general ? as_general : asked.type,
@@ -239,12 +237,8 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
     analysis.prepared.copy(a.values.data(), attempt.values());
   }
   attempt.forget();
-  // Without its marked rows a matrix can be nearly singular, and their matching far from the units of whole solutions.
-  const ScalesOf from = attempt.rung == Rung::wider && own.settings.schur ? ScalesOf::units
-                        : attempt.rung < Rung::pivoting                   ? ScalesOf::analysis
-                        : attempt.rung == Rung::matched                   ? ScalesOf::matching
-                        : attempt.keeps_units                             ? ScalesOf::units
-                                                                          : ScalesOf::one;
+  const ScalesOf usual = row_of(attempt.rung).scales,
+                 from = usual == ScalesOf::one && attempt.keeps_units ? ScalesOf::units : usual;
   double largest;
   const int error = analysis.prepared.find_scales(from, attempt.scales, attempt.values(), largest);
   return error ? error : factor(attempt, largest, output);
@@ -267,10 +261,11 @@ int Solver<I, T>::factor(Attempt& attempt, double largest, const Output& output,
   if (largest == 0) largest = 1;
   attempt.factor.tolerance = replacement<T> * largest;
   attempt.factor.lost = std::pow(Rule::eps, 0.8) * largest;
+  const EngineOf maker = analysis.is_diagonal() ? EngineOf::analysis : row_of(attempt.rung).engine;
   if (!attempt.engine)
-    attempt.engine = attempt.rung < Rung::wider || analysis.is_diagonal() ? analysis.make_engine(attempt.slot)
-                     : attempt.rung == Rung::wider                        ? make_wider_engine<I, T>(own)
-                                                   : make_pivoting_engine<I, T>(own, attempt.rung == Rung::pivoting);
+    attempt.engine = maker == EngineOf::analysis ? analysis.make_engine(attempt.slot)
+                     : maker == EngineOf::wider  ? make_wider_engine<I, T>(own)
+                                                 : make_pivoting_engine<I, T>(own, attempt.rung == Rung::pivoting);
   if (!attempt.engine) return OZR_SOLVER_NO_MEMORY;
 
   if (output.handle) {
@@ -331,7 +326,7 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
   }
   if (!error && shows_loss && !find_loss_of_schur(attempt.system(), exports, wanted.pivots, loss))
     return OZR_SOLVER_NO_MEMORY;
-  if (!error && schur && (Rule::may_lose_half_of_schur(loss) || is_questionable(attempt))) {
+  if (!error && schur && (Rule::may_lose_half_of_schur(loss) || attempt.doubt() >= Doubt::unrefined)) {
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
@@ -353,7 +348,7 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
   const System<I, T> system = attempt.system();
   double& found = attempt.findings.error_of_s;
   const int64_t thickness = attempt.analysis->factor_values / data.order / (attempt.data().method().has_u() ? 2 : 1);
-  const bool doubtful = may_need_twice_the_digits(attempt);
+  const bool doubtful = attempt.doubt() >= Doubt::small_unknowns;
   Array<bool> rows;
   bool right = false, useless = false;
   int error = OZR_SOLVER_SUCCESS;
@@ -363,13 +358,13 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
     if (singular) found = INFINITY;
     return error || singular;
   };
-  if ((attempt.sought_pivots() || attempt.counts().replaced) && has_none()) return error;
+  if ((attempt.rung > Rung::asked || attempt.counts().replaced) && has_none()) return error;
   if (!attempt.counts().replaced) error = compare_schur(system, exports, right);
   if (right) attempt.findings.exact_s = doubtful;
   if (error || right) return error;
   error = try_schur(system, exports, found, useless, rows);
   if (error || !std::isfinite(found)) return error;
-  if (!useless && !is_questionable(attempt)) return OZR_SOLVER_SUCCESS;
+  if (!useless && attempt.doubt() < Doubt::unrefined) return OZR_SOLVER_SUCCESS;
   if (is_definite(data.settings.type) && has_none()) return error;  // no pivot was replaced
   if (found > 10 * Rule::eps) std::fill(rows.begin(), rows.end(), true);
   const int64_t count = std::count(rows.begin(), rows.end(), true);
@@ -392,29 +387,15 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung above, bool& good, bool& h
   if (s.schur) good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, above != Rung::top);
   // Signs and diagonals come from the pivots themselves. Of a symmetric type only `renewed` has better ones.
   const bool can_improve = method.has_d() ? above == Rung::renewed : above != Rung::top;
-  if (can_improve && has_signs) good &= !Rule::is_doubtful(counts);
-  if (can_improve && s.export_diagonals) good &= !Rule::needs_refining(counts);  // nobody refines these
+  const Doubt doubt = Rule::doubt(counts);
+  if (can_improve && has_signs) good &= doubt < Doubt::half;
+  if (can_improve && s.export_diagonals) good &= doubt < Doubt::unrefined;  // nobody refines these
   if (!method.has_d()) good &= std::isfinite(counts.growth);
-  if (has_signs && method.has_d() && Rule::may_lose_signs(counts)) {
+  if (has_signs && method.has_d() && doubt == Doubt::half) {
     has_signs = false;
-    if (good && !s.schur && !s.partial && !Rule::is_useless(counts)) return try_signs(attempt.system(), has_signs);
+    if (good && !s.schur && !s.partial) return try_signs(attempt.system(), has_signs);
   }
   return OZR_SOLVER_SUCCESS;
-}
-
-// Whether digits can be missing where no solution will be measured. The higher attempts are there because some pivots
-// might be errors, and may take such a one for true.
-template <class I, class T>
-bool Solver<I, T>::is_questionable(const Attempt& attempt) const {
-  const PivotCounts& counts = attempt.counts();
-  return attempt.rung > Rung::asked || Rule::needs_refining(counts) ||
-         Rule::is_uneven(counts, attempt.scales.unevenness());
-}
-
-// Whether stages can lose digits even where S has all of its own.
-template <class I, class T>
-bool Solver<I, T>::may_need_twice_the_digits(const Attempt& attempt) const {
-  return attempt.rung > Rung::asked || Rule::needs_twice_the_digits(attempt.counts(), attempt.scales.unevenness());
 }
 
 // Under uneven scales one operator can keep the digits that another loses.
@@ -440,8 +421,6 @@ int Solver<I, T>::try_factor(Attempt& attempt) {
   template int Solver<I, T>::factor(Attempt&, double, const Output&, const SolveCall<T>*); \
   template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                   \
   template int Solver<I, T>::make_schur_exact(Attempt&, const Exports<I, T>&);             \
-  template bool Solver<I, T>::is_questionable(const Attempt&) const;                       \
-  template bool Solver<I, T>::may_need_twice_the_digits(const Attempt&) const;             \
   template int Solver<I, T>::try_factor(Attempt&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -114,7 +114,7 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
     if (user.stage != Stage::backward || (error && error != OZR_SOLVER_POOR_SOLUTION)) return error;
     return try_stages(attempt, user, known_b(solving));  // what is poor there can be good enough here
   }
-  const bool exact_s = attempt.findings.exact_s, may_lose = exact_s || may_need_twice_the_digits(attempt);
+  const bool exact_s = attempt.findings.exact_s, may_lose = exact_s || attempt.doubt() >= Doubt::small_unknowns;
   // What one stage loses, the next can't make good.
   if (is_single && may_lose && solving.above != Rung::top) return OZR_SOLVER_POOR_SOLUTION;
 

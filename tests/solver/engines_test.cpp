@@ -289,21 +289,26 @@ TYPED_TEST(TwoBuilds, SolveForManyMarkedRowsAsAWhole) {
     const SparseSystem<T> a = unevenly_scaled(grid_system<T>(type, {50, 50}));
     for (const int mode : {OZR_SOLVER_MARKED_B_AND_X, OZR_SOLVER_MARKED_B, OZR_SOLVER_MARKED_X}) {
       Solver s(a, engine.with({{OZR_SOLVER_PARTIAL, mode}})), whole(a);
-      s.perm.assign(a.n(), 1);
-      for (int64_t i = 0; i < a.n(); i += 3) s.perm[i] = 0;
-      s.random_right_sides(1);
-      whole.random_right_sides(1);
-      for (int64_t i = 0; i < a.n(); i += 3)
-        if (mode != OZR_SOLVER_MARKED_X) whole.b[i] = 0;
+      const auto is_marked = [&](size_t k) { return k % a.n() % 3 > 0; };
+      s.perm.assign(a.n(), 0);
+      for (int64_t i = 0; i < a.n(); ++i) s.perm[i] = is_marked(i);
+      s.random_right_sides(2);
+      whole.random_right_sides(2);
+      for (size_t k = 0; k < s.b.size(); ++k)
+        if (mode != OZR_SOLVER_MARKED_X && !is_marked(k)) whole.b[k] = 0;
       ASSERT_EQ(whole.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
-      for (const int phase : {OZR_SOLVER_ANALYSE_FACTOR_SOLVE, OZR_SOLVER_SOLVE}) {
-        s.x.assign(a.n(), T(7));
-        ASSERT_EQ(s.run(phase), 0);
+      constexpr int in_stages = 0;
+      for (const int phase : {int{OZR_SOLVER_ANALYSE_FACTOR_SOLVE}, int{OZR_SOLVER_SOLVE}, in_stages}) {
+        s.x.assign(s.b.size(), T(7));
+        ASSERT_EQ(phase == in_stages ? s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD})
+                                     : s.run(phase),
+                  0);
         EXPECT_LE(s.params[OZR_SOLVER_FACTOR_MIB], whole.params[OZR_SOLVER_FACTOR_MIB] + 1);
-        for (int64_t i = 0; i < a.n(); i += 3)
-          if (mode != OZR_SOLVER_MARKED_B) {
-            EXPECT_EQ(std::exchange(s.x[i], whole.x[i]), T(7));
-          }
+        for (size_t k = 0; k < s.x.size(); ++k) {
+          if (mode == OZR_SOLVER_MARKED_B || is_marked(k)) continue;
+          const T left = std::exchange(s.x[k], whole.x[k]);
+          EXPECT_TRUE(phase == in_stages || left == T(7));
+        }
         EXPECT_LT(a.backward_error(whole.b, s.x), rounding) << "mode " << mode << ", phase " << phase;
       }
     }

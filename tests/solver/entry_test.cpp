@@ -409,6 +409,55 @@ TYPED_TEST(Entry, FactorsIndefiniteValuesUnlikeTheAnalysedOnes) {
   }
 }
 
+// Other values in each step, with pivots that no analysis can mend.
+TEST(Entry, StepsInTimeRepeatNoAnalysisInVain) {
+  constexpr int64_t side = 12, n = side * side;
+  enum { constraint_given_twice, pressure_without_level, shooting };
+  const struct {
+    int what, type;
+  } cases[] = {{constraint_given_twice, OZR_SOLVER_REAL_SYMMETRIC},
+               {constraint_given_twice, OZR_SOLVER_REAL_GENERAL},
+               {pressure_without_level, OZR_SOLVER_REAL_SYMMETRIC},
+               {pressure_without_level, OZR_SOLVER_REAL_GENERAL},
+               {shooting, OZR_SOLVER_REAL_GENERAL}};
+  for (const auto& c : cases) {
+    std::mt19937_64 generator(1);
+    const auto step = [&] {
+      SparseSystem<double> a{c.type, std::vector<std::map<int64_t, double>>(n + 2)};
+      const auto size = [&] { return std::exp(random_value<double>(generator)); };
+      for (int64_t i = 0; i < n && c.what != shooting; ++i)
+        for (const int64_t j : {i % side < side - 1 ? i + 1 : i, i + side < n ? i + side : i}) {
+          const double k = i == j ? 0 : size();
+          a.rows[i][i] += k, a.rows[j][j] += k, a.rows[i][j] -= k, a.rows[j][i] -= k;
+        }
+      for (const int64_t extra : {n, n + 1}) {
+        if (c.what == pressure_without_level) a.set(extra, extra, 1);
+        if (c.what != constraint_given_twice) continue;
+        a.set(extra, extra, 0), a.rows[extra - n][extra - n] += 1;
+        for (const auto& [j, value] : {std::pair{3, 1}, {n - 7, -1}}) a.rows[extra][j] = a.rows[j][extra] = value;
+      }
+      for (int64_t i = 0; i <= n && c.what == shooting; i += 2) {
+        const int64_t next = (i + 2) % (n + 2);
+        a.rows[i] = {{i, -0.3 * size()}, {i + 1, -0.4}, {next, 1}};
+        a.rows[i + 1] = {{i, -0.4}, {i + 1, -3 * size()}, {next + 1, 1}};
+      }
+      return a;
+    };
+    Real s(step());
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    const Road road("solver.renewed");
+    for (int k = 0; k < 5; ++k) {
+      const SparseSystem<double> a = step();
+      s.give(a);
+      s.right_side_for(a, [](int64_t j) { return 1 + j % 3; });
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0) << c.what;
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << c.what;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << c.what;
+    }
+    EXPECT_LE(road.runs(), 1) << c.what << ", type " << c.type;
+  }
+}
+
 // The scales that a chain without a diagonal needs grow along it, and out of the range of the precision.
 TYPED_TEST(Entry, TakesEveryFiniteMatrixForOne) {
   using T = typename TypeParam::Element;
@@ -2323,6 +2372,8 @@ TEST(Entry, RefusesBadInputAndStaysUsable) {
       {"released", 22, [](Real& s) { s.run(OZR_SOLVER_RELEASE); }, OZR_SOLVER_NOT_READY},
       {"Schur and solve", 13, set({{OZR_SOLVER_SCHUR, 2}}), OZR_SOLVER_NOT_OFFERED},
       {"not by this engine", 11, set({{OZR_SOLVER_ENGINE, 2}, {OZR_SOLVER_SCHUR, 1}}), OZR_SOLVER_NOT_OFFERED},
+      {"not definite", 13, [](Real& s) { s.type = OZR_SOLVER_REAL_DEFINITE; }, OZR_SOLVER_NOT_DEFINITE},
+      {"singular", 23, [](Real& s) { std::ranges::fill(s.values, 0); }, OZR_SOLVER_POOR_SOLUTION},
       {"nothing to solve", 33, [](Real& s) { s.nrhs = 0; }, 0},
       {"no rows", 13, [](Real& s) { s.n = 0; }, 0},
   };
@@ -2337,7 +2388,11 @@ TEST(Entry, RefusesBadInputAndStaysUsable) {
     ::testing::internal::CaptureStdout();
     EXPECT_EQ(s.run(c.phase), c.error) << c.what;
     const std::string said = ::testing::internal::GetCapturedStdout();
-    EXPECT_TRUE(c.error != OZR_SOLVER_BAD_INPUT || said.starts_with("Quorbex: ")) << c.what << " isn't explained";
+    const char* const reason = c.error == OZR_SOLVER_BAD_INPUT       ? "Quorbex: "
+                               : c.error == OZR_SOLVER_NOT_DEFINITE  ? "isn't definite"
+                               : c.error == OZR_SOLVER_POOR_SOLUTION ? "singular"
+                                                                     : "";
+    EXPECT_NE(said.find(reason), std::string::npos) << c.what << " isn't explained";
 
     s.params = {};
     s.mnum = 1;

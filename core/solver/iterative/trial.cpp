@@ -209,7 +209,7 @@ int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool
   // Under very uneven scales a vector in the units of B hides errors that are large in those of A.
   const PivotCounts& factor = data.factor->counts;
   const double unevenness = system.scales.own_unevenness();
-  const int64_t count = Rule::needs_twice_the_digits(factor, unevenness) ? 2 : 1;
+  const int64_t count = Rule::doubt(factor, unevenness) >= Doubt::small_unknowns ? 2 : 1;
   Array<T> x, product, exact;
   if (!data.take_permutation() || !x.take(data, count * n, 0) || !product.take(data, count * n) ||
       !exact.take(data, count * n))
@@ -341,14 +341,11 @@ int try_signs(const System<I, T>& system, bool& right) {
   for (double before = 2;;) {  // the first product may bring out a part that was small
     system.multiply(error_left.data(), product.data());
     if (const int error = system.solve(1, product.data(), correction.data())) return error;
-    double size = 0;
-    for (int64_t i = 0; i < data.order; ++i) {
-      error_left[i] -= correction[i];
-      size = std::max(size, double(size_of(error_left[i])));
-    }
-    if (!(size < 0.5 * before)) return OZR_SOLVER_SUCCESS;
-    if ((right = size < small)) return OZR_SOLVER_SUCCESS;
-    before = size;
+    Largest left;
+    for (int64_t i = 0; i < data.order; ++i) left.add(size_of(error_left[i] -= correction[i]));
+    if (!(left.value < 0.5 * before)) return OZR_SOLVER_SUCCESS;
+    if ((right = left.value < small)) return OZR_SOLVER_SUCCESS;
+    before = left.value;
   }
 }
 

@@ -32,6 +32,15 @@ enum class Purpose {
   schur_complement,
 };
 
+// What solutions with a factor may lack.
+enum class Doubt {
+  none,
+  some,            // they are measured, even if nobody asked for refinement
+  unrefined,       // they are good enough only once they are refined, and parts can't be
+  small_unknowns,  // these may have no digits left, so stages around a Schur complement need twice the digits
+  half,            // half of the digits may be gone. So may the signs of pivots, which are only rounding errors then
+};
+
 struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
@@ -68,38 +77,25 @@ struct Verdict {
   }
   inline static const double half_of_digits = 0.2 * std::sqrt(eps);
 
-  // The factorization. Solutions may lose twice as many digits as its entries grew by.
+  // The factorization. Solutions may lose twice as many digits as its entries grew by, and more where the scales of B
+  // are uneven.
 
-  // Half of the digits may be gone.
-  static constexpr bool is_doubtful(const PivotCounts& factor) {
-    return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;
+  static constexpr bool grew_too_much(double growth) { return growth * growth * eps > 0.25; }
+  static Doubt doubt(const PivotCounts& factor, double unevenness = 1) {
+    const double growth = factor.growth, in_a = growth * unevenness;
+    return factor.replaced > 0 || grew_too_much(growth)             ? Doubt::half
+           : in_a * eps > 1                                         ? Doubt::small_unknowns
+           : std::max(growth * growth, in_a) * std::sqrt(eps) > 0.1 ? Doubt::unrefined
+           : growth > 10                                            ? Doubt::some
+                                                                    : Doubt::none;
   }
-  // Solutions are good enough only once they are refined, and parts can't be.
-  static bool needs_refining(const PivotCounts& factor) {
-    return is_doubtful(factor) || factor.growth * factor.growth * std::sqrt(eps) > 0.1;
+  // Another analysis would leave again what the last one did.
+  static constexpr bool is_worse(const PivotCounts& factor, const PivotCounts& left) {
+    return factor.replaced > left.replaced || (grew_too_much(factor.growth) && factor.growth > 10 * left.growth);
   }
-  // Solutions are measured, even if nobody asked for refinement. Digits are also lost where the scales of B are uneven.
-  static bool needs_measuring(const PivotCounts& factor, double unevenness) {
-    return factor.replaced > 0 || factor.growth > 10 || is_uneven(factor, unevenness);
-  }
-  static bool is_uneven(const PivotCounts& factor, double unevenness) {
-    return factor.growth * unevenness * std::sqrt(eps) > 0.1;
-  }
-  // So they are where the factor's last pivots are sums along long rows, which take many digits in single precision.
+  // Solutions are also measured where the factor's last pivots are sums along long rows, which take many digits in
+  // single precision.
   static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
-  // Small unknowns may have none left. Then stages around a Schur complement need twice the digits.
-  static constexpr bool needs_twice_the_digits(const PivotCounts& factor, double unevenness) {
-    return is_doubtful(factor) || factor.growth * unevenness * eps > 1;
-  }
-  // Solutions could fail a trial.
-  static bool may_lose_half(const PivotCounts& factor) { return factor.growth * eps > 0.3 * half_of_digits; }
-  // Refinement would hardly converge.
-  static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
-  // Where entries grow much, signs can be only rounding errors. So can those of replaced pivots, which may be all that
-  // is left of a nearly singular part.
-  static constexpr bool may_lose_signs(const PivotCounts& factor) {
-    return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.25;
-  }
 
   // A row of a Schur complement, where the terms that its rounding errors come from were so many times larger.
   static bool may_lose_half_of_schur(double loss) { return !(loss * std::sqrt(eps) <= 1); }
@@ -135,7 +131,7 @@ struct Verdict {
   static constexpr bool is_solved(double error_of_row) { return error_of_row <= 0.01; }
   // Errors along what the matrix makes small, which even a good solution has then. A correction takes them off.
   static bool hides_errors(Quality q, const PivotCounts& factor) {
-    return needs_refining(factor) && q.residual > 1000 * eps;
+    return doubt(factor) >= Doubt::unrefined && q.residual > 1000 * eps;
   }
   // A backward error also falls if x grows for nothing, as it does along the null space of a singular matrix: if b is
   // balanced to few digits, that takes a little off b - A x each time.

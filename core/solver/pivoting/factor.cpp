@@ -283,7 +283,7 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, bool by_rows, Fact
 template <class I, class T>
 int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& factors, PivotCounts& counts) {
   int error = factor(plan, call, false, factors, counts);
-  if (error || !Verdict<real_t<T>>::may_lose_half(counts)) return error;
+  if (error || !Verdict<real_t<T>>::grew_too_much(counts.growth)) return error;
   const int64_t replaced = counts.replaced;
   error = factor(plan, call, true, factors, counts);
   // Before marked rows all pivots must be found, and by this measure there may be none, or too few.
