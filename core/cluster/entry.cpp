@@ -67,7 +67,8 @@ int run(const solver::EntryArguments<I>& arguments, const int32_t* callers) {
   if (unfit == OZR_SOLVER_BAD_INPUT && comm->root())
     call.refuse("the analysis had other ranks, or integers of another width");
   if (unfit) return unfit;
-  return held->factor_and_solve(call);
+  const int result = held->factor_and_solve(call);
+  return comm->root() ? call.explain(result) : result;
 }
 
 }  // namespace
