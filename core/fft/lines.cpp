@@ -323,7 +323,7 @@ template <class R>
 void LinePlan<R>::chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
                               void* work) const {
   const int64_t V = lanes<R>();
-  for (; 2 * count >= V && convolution_->side_by_side(in, out, std::min(count, V)) && in.distance < in.stride;
+  for (; 4 * count >= 3 * V && convolution_->side_by_side(in, out, std::min(count, V)) && in.distance < in.stride;
        in = in.from(V), out = out.from(V), count -= V)
     chirp_group(in, out, std::min(count, V), backward, scale, static_cast<R*>(work));
   const int64_t m = convolution_->n_, most = lines_at_once<R>(m);

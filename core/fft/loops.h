@@ -9,6 +9,9 @@
 
 namespace ozr::fft {
 
+// Without AVX2 all lines go through the stages of a group, which is right, but not fast.
+inline bool has_avx2() { return vector_bytes() > 16; }
+
 template <int... N>
 constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
   return (... || (radix == N));

@@ -1,7 +1,6 @@
 #include "core/fft/real_lines.h"
 
 #include <bit>
-#include <cstring>
 #include <new>
 
 #include "common/builds.h"
@@ -109,17 +108,15 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
     std::copy_n(from, 2 * (m - 1), to);
     untangle_all<backward>(reinterpret_cast<std::complex<R>*>(to) - 1, m, roots);
   };
-  with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
+  with_vectors<32>([=]<int bytes> { run.template operator()<bytes>(run); });
 }
 
 // Lines of N reals and their half spectra, a line in each lane: neighbours, or contiguous ones, as many as a line
 // fills. Steps are from element to element of neighbours, and else from line to line.
-using ShortLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
-
-template <class R, int bytes, int N, bool neighbours>
+template <class R, int N, bool neighbours>
 struct ShortReals {
-  static constexpr int widest = bytes / sizeof(R), narrowest = 16 / sizeof(R);
-  static constexpr int V = neighbours ? widest : std::clamp<int>(std::bit_floor(unsigned{N}), narrowest, widest);
+  static constexpr int widest = 32 / sizeof(R),
+                       V = neighbours ? widest : std::min<int>(std::bit_floor(unsigned{N}), widest);
   static constexpr int width = V * sizeof(R);
   static constexpr int values = N / 2 + 1, m = N % 2 ? N : N / 2;  // of a spectrum; complex numbers
   using P = Pair<R, width>;
@@ -130,40 +127,27 @@ struct ShortReals {
   static OZR_INLINE void load(const R* from, int64_t distance, Vector* x) {
 #pragma GCC unroll 16
     for (int next = 0; next < M; next += V) {
-      const int j = std::max(std::min(next, M - V), 0);
+      const int j = std::min(next, M - V);
       Vector square[V];
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) square[l] = part_of_line<M>(from + l * distance + j);
+      for (int l = 0; l < V; ++l) square[l] = vector_at<width>(from + l * distance + j);
       simd::transpose(square);
 #pragma GCC unroll 16
-      for (int i = 0; i < V; ++i)
-        if (i < M) x[j + i] = square[i];
+      for (int i = 0; i < V; ++i) x[j + i] = square[i];
     }
   }
   template <int M>
   static OZR_INLINE void store(const Vector* x, R* to, int64_t distance) {
 #pragma GCC unroll 16
     for (int next = 0; next < M; next += V) {
-      const int j = std::max(std::min(next, M - V), 0);
+      const int j = std::min(next, M - V);
       Vector square[V];
 #pragma GCC unroll 16
-      for (int i = 0; i < V; ++i) square[i] = x[std::min(j + i, M - 1)];
+      for (int i = 0; i < V; ++i) square[i] = x[j + i];
       simd::transpose(square);
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) {
-        R* const at = to + l * distance + j;
-        if constexpr (M < V) std::memcpy(at, &square[l], M * sizeof(R));
-        else vector_at<width>(at) = square[l];
-      }
+      for (int l = 0; l < V; ++l) vector_at<width>(to + l * distance + j) = square[l];
     }
-  }
-  template <int M>
-  static OZR_INLINE Vector part_of_line(const R* from) {
-    if constexpr (M >= V) return vector_at<width>(from);
-    Vector a{};
-#pragma GCC unroll 4
-    for (int j = 0; j < M; ++j) a[j] = from[j];
-    return a;
   }
 
   static OZR_INLINE void load_reals(const R* from, int64_t step, Vector* x) {
@@ -256,18 +240,15 @@ struct ShortReals {
 template <bool backward, bool neighbours, class R>
 int64_t transform_short_reals(int64_t n, const R* in, int64_t in_step, R* out, int64_t out_step, int64_t count,
                               R scale) {
-  if (count < std::min<int64_t>(lanes<R>(), neighbours ? lanes<R>() : std::bit_floor(static_cast<uint64_t>(n))))
-    return 0;
-  OZR_ROAD("fft.short_reals");
   int64_t done = 0;
-  constexpr int widest = neighbours || sizeof(R) > 4 ? 64 : 32;  // contiguous lines hardly fill more
-  with_radix<16, widest>(ShortLengths{}, static_cast<int>(n), [=, &done]<int N, int bytes> {
-    using Lines = ShortReals<R, bytes, N, neighbours>;
+  with_radix<32, 32>(ShortRealLengths{}, static_cast<int>(n), [=, &done]<int N, int> {
+    using Lines = ShortReals<R, N, neighbours>;
     const int64_t times = count / Lines::V;
     done = times * Lines::V;
     if constexpr (backward) Lines::backward(in, in_step, out, out_step, times, scale);
     else Lines::forward(in, in_step, out, out_step, times, scale);
   });
+  if (done > 0) OZR_ROAD("fft.short_reals");
   return done;
 }
 

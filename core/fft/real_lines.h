@@ -39,11 +39,13 @@ struct RealLines {
 template <class R>
 void scale_points(RealLines<const R> in, RealLines<R> out, int64_t gap, int64_t rows, int64_t count, R scale);
 
+using ShortRealLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 10, 12, 16>;
+
 template <class R>
 class RealPlan : public Plan {
  public:
   // Several contiguous lines of such a length, or neighbours, go from memory to memory at once.
-  static constexpr bool goes_in_registers(int64_t n) { return n <= 16; }
+  static bool goes_in_registers(int64_t n) { return has_avx2() && contains(ShortRealLengths{}, n); }
 
   using Complex = std::complex<R>;
 

@@ -1,7 +1,6 @@
 // Lines of a few points, whole or as small matrices in registers.
 #include <algorithm>
 #include <bit>
-#include <new>
 
 #include "core/fft/loops.h"
 #include "core/fft/stages.h"
@@ -9,10 +8,9 @@
 namespace ozr::fft {
 namespace {
 
-// All but the larger primes.
-using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20,
-                                             21, 22, 24, 25, 26, 27, 28, 30, 32>;
-constexpr int64_t longest_in_one_step = 32;
+// Above 16 only products of 2, 3, 5 and 7.
+using OneStepLengths =
+    std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 24, 25, 27, 28, 30, 32>;
 using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16>;
 constexpr int64_t largest_matrix_radix = 16;
 
@@ -36,24 +34,6 @@ struct Turn {
   static OZR_INLINE Vector before(const Vector& a) { return exchanged_parts(a); }
   OZR_INLINE Vector factor(R s) const { return signs * s; }  // once a loop
   static OZR_INLINE const Vector& after(const Vector& a) { return a; }
-};
-
-// Without AVX2 factors cost as much as sums, but a changed bit costs little.
-template <class R>
-struct Turn<R, 16> : TurnsAfter {
-  using Vector = simd::Vector<R, 16>;
-  using Bits = simd::Indices<R, 16>;
-  static constexpr R every_second[] = {0, -R(0), 0, -R(0), 0};
-  Vector signs;
-
-  OZR_INLINE explicit Turn(bool backward) : signs(vector_at<16>(every_second + backward)) {}
-  OZR_INLINE Vector signed_parts(const Vector& a) const { return (Vector)((Bits)a ^ (Bits)signs); }
-  OZR_INLINE Vector operator()(const Vector& a) const { return signed_parts(exchanged_parts(a)); }
-  OZR_INLINE Vector operator()(const Vector& a, std::complex<R> w) const {
-    const Vector signed_imag = signed_parts(Vector{} + w.imag());  // once a loop
-    return a * w.real() - exchanged_parts(a) * signed_imag;
-  }
-  OZR_INLINE Vector after(const Vector& a) const { return (*this)(a); }
 };
 
 // Lines of N points through registers alone. A vector has the same element of several lines, whose parts stay together
@@ -297,7 +277,7 @@ constexpr int short_lanes(int64_t n, int bytes) {
 template <class R, int points, bool backward>
 void short_lines(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, const R* twiddles,
                  R scale) {
-  with_vectors([=]<int bytes> {
+  with_vectors<32>([=]<int bytes> {
     constexpr int V = short_lanes<R>(points, bytes), width = V * sizeof(R);
     if constexpr (width >= 16 && points <= 16 * V)
       for (int64_t l = 0; l < count; ++l)
@@ -316,41 +296,16 @@ void with_short_length(int64_t n, Visit visit) {
   (std::integer_sequence<int, 4, 8, 16, 32, 64, 128, 256>());
 }
 
-constexpr int64_t row_bytes = 512;  // of a block of neighbouring lines
-template <class R>
-constexpr int64_t block_lines = row_bytes / (2 * sizeof(R));
-
-// Whether so many numbers of a line have the same place in the first cache that they push each other out, and their
-// neighbours with them, before these are read.
-template <class R>
-bool crowds_cache(const Lines<const R>& lines, int64_t n) {
-  return n >= 16 && lines.side_by_side() && lines.stride * sizeof(R) % 4096 == 0;
-}
-
-template <class R>
-void copy_block(const R* from, int64_t from_stride, int64_t n, R* to, int64_t to_stride) {
-  with_vectors([=]<int bytes> {
-    const R* a = from;
-    R* b = to;
-    for (int64_t j = 0; j < n; ++j, a += from_stride, b += to_stride)
-#pragma GCC unroll 8
-      for (int i = 0; i < row_bytes / bytes; ++i)
-        vector_at<bytes>(b + i * bytes / sizeof(R)) = vector_at<bytes>(a + i * bytes / sizeof(R));
-  });
-}
-
 }  // namespace
 
 template <class R>
 bool Stages<R>::goes_in_one_step(int64_t n) {
-  return contains(OneStepLengths{}, n);
+  return has_avx2() && contains(OneStepLengths{}, n);
 }
 
 template <class R>
 void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward,
                              R scale) const {
-  if (count >= block_lines<R> && crowds_cache(in, n_) && out.side_by_side())
-    return in_blocks(in, out, count, backward, scale);
   const bool columns = in.side_by_side() && out.side_by_side(), rows = in.contiguous() && out.contiguous();
   int64_t done = 0;
   const auto in_groups = [&]<int N, int bytes> __attribute__((always_inline)) {
@@ -370,30 +325,15 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
   };
   const int n = static_cast<int>(n_);
   if ((columns || rows) && vector_bytes() == 64 && count * sizeof(R) >= 64)
-    with_radix(OneStepLengths{}, n, [&]<int N, int bytes> {
+    with_radix<32>(OneStepLengths{}, n, [&]<int N, int bytes> {
       if constexpr (bytes == 64) in_groups.template operator()<N, bytes>();
     });
-  // Few lines are sooner done by narrower vectors, and without AVX2 each alone.
+  // Few lines are sooner done by narrower vectors.
   if (done < count)
-    with_radix<16, 32>(OneStepLengths{}, n, [&]<int N, int bytes> {
-      if constexpr (bytes == 32)
-        if (count > 1 && (columns || rows)) in_groups.template operator()<N, bytes>();
+    with_radix<32, 32>(OneStepLengths{}, n, [&]<int N, int bytes> {
+      if (count > 1 && (columns || rows)) in_groups.template operator()<N, bytes>();
       if (done < count) OneStep<R, 16>::template singles<N>(in, out, done, count, backward, scale);
     });
-}
-
-template <class R>
-void Stages<R>::in_blocks(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
-  constexpr int64_t stride = 2 * block_lines<R>;
-  alignas(widest_vector) R x[longest_in_one_step * stride];
-  const Lines<R> block{x, stride, 2};
-  int64_t l = 0;
-  for (; l + block_lines<R> <= count; l += block_lines<R>) {
-    copy_block(in.from(l).at, in.stride, n_, x, stride);
-    in_registers(block, block, block_lines<R>, backward, scale);
-    copy_block<R>(x, stride, n_, out.from(l).at, out.stride);
-  }
-  if (l < count) in_registers(in.from(l), out.from(l), count - l, backward, scale);
 }
 
 template <class R>
@@ -438,7 +378,7 @@ bool ShortLine<R>::prepare(const UnitRoots<R>& roots) {
   const int64_t n = n_ = roots.length();
   if (!whole(n)) {
     matrix_ = best_matrix(n);
-    if (matrix_.rows == 0) return halved(n) ? prepare_halves(roots) : prepare_sums(roots);
+    if (matrix_.rows == 0) return prepare_sums(roots);
     const auto [rows, columns, V, lines] = matrix_;
     most_lines_ = lines;
     return bool(twiddles_ = fold_twiddles(roots, rows, V, quick_element<R>(V * sizeof(R))));
@@ -464,52 +404,15 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
     };
   };
   R* const numbers = x;
-  with_radix(MatrixRadices{}, rows, [=]<int N, int widest> {
+  with_radix<32>(MatrixRadices{}, rows, [=]<int N, int widest> {
     constexpr int bytes = most_lanes(N, widest) * sizeof(R);
     if constexpr (bytes <= widest)
       ShortLoops<R, bytes>::template matrix_columns<N>(in, columns, backward, as_pairs<bytes>(w),
                                                        as_pairs<bytes>(numbers));
   });
-  with_radix(MatrixRadices{}, columns, with_lanes([=]<int N, int bytes> {
-               ShortLoops<R, bytes>::template matrix_rows<N>(as_pairs<bytes>(numbers), rows, backward, out, scale);
-             }));
-}
-
-template <class R>
-bool ShortLine<R>::prepare_halves(const UnitRoots<R>& roots) {
-  most_lines_ = std::max<int64_t>(lanes<R>() / 4, 1);
-  half_.reset(new (std::nothrow) ShortLine);
-  twiddles_ = WorkArray<R>(n_);
-  if (!half_ || !twiddles_ || !half_->prepare(UnitRoots<R>(n_ / 2))) return false;
-  for (int64_t k = 0; k < n_ / 2; ++k) {
-    const std::complex<R> w = roots[k];
-    twiddles_[2 * k] = w.real(), twiddles_[2 * k + 1] = w.imag();
-  }
-  return true;
-}
-
-// Every second element, the others, and both together.
-template <class R>
-void ShortLine<R>::by_halves(const R* in, R* out, bool backward, R scale) const {
-  alignas(widest_vector) R even[most_short_points], odd[most_short_points];
-  const int64_t m = n_ / 2;
-  for (int64_t j = 0; j < m; ++j, in += 4) {
-    even[2 * j] = in[0], even[2 * j + 1] = in[1];
-    odd[2 * j] = in[2], odd[2 * j + 1] = in[3];
-  }
-  half_->transform(even, 0, even, 0, 1, backward, scale);
-  half_->transform(odd, 0, odd, 0, 1, backward, scale);
-  with_vectors([=, a = &even[0], b = &odd[0], w = twiddles_.data()]<int bytes> {
-    constexpr int64_t V = bytes / sizeof(R);
-    const R sign = backward ? -1 : 1;
-    for (int64_t next = 0; next < m; next += V) {
-      const int64_t k = 2 * std::min(next, m - V);
-      const Pair<R, bytes> first = quickly_parted<bytes>(a + k), root = quickly_parted<bytes>(w + k);
-      const Pair<R, bytes> second = quickly_parted<bytes>(b + k) * Pair<R, bytes>{root.re, root.im * sign};
-      put_quickly_joined(out + k, first + second);
-      put_quickly_joined(out + 2 * m + k, first - second);
-    }
-  });
+  with_radix<32>(MatrixRadices{}, columns, with_lanes([=]<int N, int bytes> {
+                   ShortLoops<R, bytes>::template matrix_rows<N>(as_pairs<bytes>(numbers), rows, backward, out, scale);
+                 }));
 }
 
 // For each vector of results, and for each pair of opposite elements: the cosines, then the sines.
@@ -575,14 +478,13 @@ OZR_INLINE void sum_line(const R* in, R* out, int64_t n, const R* roots, bool ba
 
 template <class R>
 void ShortLine<R>::by_sums(const R* in, R* out, bool backward, R scale) const {
-  with_vectors(
+  with_vectors<32>(
       [=, n = n_, roots = twiddles_.data()]<int bytes> { sum_line<R, bytes>(in, out, n, roots, backward, scale); });
 }
 
 #define INSTANTIATE(R)                                                                                   \
   template bool Stages<R>::goes_in_one_step(int64_t);                                                    \
   template void Stages<R>::in_registers(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const; \
-  template void Stages<R>::in_blocks(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const;    \
   template class ShortLine<R>;
 INSTANTIATE(float)
 INSTANTIATE(double)

@@ -27,9 +27,6 @@ struct Rows {
 
 namespace {
 
-// Of lines that are one butterfly. The other ones need plans.
-using Lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19>;
-
 // Of the numbers, which should stay in the first caches; of grids that are slow alone, in the next one.
 constexpr int64_t most_bytes = 1 << 19, most_bytes_of_slow = 1 << 20;
 
@@ -43,64 +40,14 @@ struct GridLoops {
   using P = Pair<R, bytes>;
   static constexpr int V = bytes / sizeof(R);
 
-  // All lines among n numbers that have N points, `apart` numbers from each other, in rows of so many neighbours.
-  template <int N>
-  static void along(P* x, int64_t n, int64_t apart, int64_t row) {
-    for (const P* const end = x + n; x < end; x += row)
-      for (int64_t p = 0; p < apart; ++p) {
-        P a[N];
-#pragma GCC unroll 16
-        for (int k = 0; k < N; ++k) a[k] = x[p + k * apart];
-        butterfly<N>(a);
-#pragma GCC unroll 16
-        for (int k = 0; k < N; ++k) x[p + k * apart] = a[k];
-      }
-  }
-
   // Two rows of reals are the parts of a complex one, whose spectrum holds both of theirs, here twice as large. The
-  // last one of an odd grid goes with itself: another transform's may be far larger, and its rounding errors, too. The
-  // reals may end where the spectra do.
-  template <int N>
-  static void rows_forward(const R* in, int64_t step, const Rows& rows, P* out, int64_t row) {
-    int64_t left = rows.in_grid;
-    for (int64_t r = 0, next; r < rows.count; r += 1 + next, in += (1 + next) * step, out += (1 + next) * row) {
-      next = left > 1, left -= 1 + next;
-      if (left == 0) left = rows.in_grid;
-      P a[N];
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = {vector_at<bytes>(in + k * V), vector_at<bytes>(in + next * step + k * V)};
-      butterfly<N>(a);
-#pragma GCC unroll 16
-      for (int k = 0; k <= N / 2; ++k) part(a[k], a[(N - k) % N], out[k], out[next * row + k]);
-    }
-  }
+  // last one of an odd grid goes with itself: another transform's may be far larger, and its rounding errors, too.
   static void part_rows(const P* spectrum, int64_t n, P* first, P* second) {
     part(spectrum[0], spectrum[0], first[0], second[0]);
     for (int64_t k = 1; k <= n / 2; ++k) part(spectrum[k], spectrum[n - k], first[k], second[k]);
   }
 
-  // The way back, last rows first. The parts of all numbers are exchanged.
-  template <int N>
-  static void rows_backward(const P* in, int64_t row, const Rows& rows, R* out, int64_t step) {
-    int64_t left = rows.in_grid;
-    for (int64_t r = rows.count; r > 0;) {
-      const int64_t next = left % 2 == 0;
-      r -= 1 + next, left -= 1 + next;
-      if (left == 0) left = rows.in_grid;
-      const P *const first = in + r * row, *const second = first + next * row;
-      P a[N];
-      a[0] = real_values(first[0], second[0]);
-      if (N % 2 == 0) a[N / 2] = real_values(first[N / 2], second[N / 2]);
-#pragma GCC unroll 16
-      for (int k = 1; k < N - k; ++k) join(first[k], second[k], a[k], a[N - k]);
-      butterfly<N>(a);
-      R* const to = out + r * step;
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) vector_at<bytes>(to + next * step + k * V) = a[k].re;
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) vector_at<bytes>(to + k * V) = a[k].im;
-    }
-  }
+  // The way back. The parts of all numbers are exchanged.
   static void join_rows(const P* first, const P* second, int64_t n, P* spectrum) {
     spectrum[0] = real_values(first[0], second[0]);
     if (n % 2 == 0) spectrum[n / 2] = real_values(first[n / 2], second[n / 2]);
@@ -180,7 +127,9 @@ void each_packed(const Grid& g, int32_t format, int64_t row, int d, int64_t numb
 
 template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
-  if (top->howmany == 1 || contains(Lengths{}, top->length)) return false;
+  if (!has_avx2() || top->size_prod == 1 || (top->howmany == 1 && !top->child)) return false;
+  if (top->length <= 16) return true;
+  if (top->howmany == 1) return false;
   const bool even = top->length % 2 == 0, convolves = large_factor(top->length) > 127;
   if (convolves && (top->length > longest_convolution || even)) return false;
   if (!top->child) return !even && top->length <= longest_line;  // even ones have a quicker way
@@ -192,8 +141,9 @@ bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
 
 template <class R>
 bool SmallGrids<R>::suit(const dft_node* top, bool real) {
-  if (top->size_prod == 1 || (top->howmany == 1 ? !real || !top->child : !real && !top->child)) return false;
-  return !real || contains(Lengths{}, top->length) || needs_row_plan(top);
+  if (!has_avx2() || top->size_prod == 1 || (top->howmany == 1 ? !real || !top->child : !real && !top->child))
+    return false;
+  return !real || needs_row_plan(top);
 }
 
 template <class R>
@@ -212,18 +162,17 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   const bool real = real_;
   const auto side_by_side = [&](int64_t in, int64_t out) { return in == 1 + backward && out == 2 - backward; };
   const bool dense = side_by_side(grid_.in[0], grid_.out[0]) || side_by_side(in_distance_, out_distance_);
-  const bool many = top->howmany >= lanes<R>();
-  if (!top->child && real && !packed_ && dense && many && RealPlan<R>::goes_in_registers(top->length)) return;
+  if (!top->child && !packed_ && dense && RealPlan<R>::goes_in_registers(top->length)) return;
   // Alone, interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
-  bool primes = false, crowded = false;
+  bool primes = false, crowded = false, long_lines = false;
   int64_t plans = 0;
   for (const dft_node* d = top; d; d = d->child) {
     const int64_t k = d->dim_index;
     crowded |= crowds_caches<R>(grid_.in[k], d->length) || crowds_caches<R>(grid_.out[k], d->length);
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
     count_ *= numbers_.length[k];
-    if (!contains(Lengths{}, d->length)) plans = std::max(plans, line_work_bytes(d));
+    plans = std::max(plans, line_work_bytes(d)), long_lines |= d->length > 16;
     primes |= large_factor(d->length) > 1;
   }
   // Columns whose elements share a few places of the first cache would push each other out.
@@ -261,17 +210,17 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   // grids can fill the lanes, too.
   const bool one_line = top->length == 1 || top->length == top->size_prod;
   if (!top->child) {
-    enough_ = top->length > 16 && top->length <= 2048 ? V / 4 + 2 : 3 * V / 4;
+    enough_ = 3 * V / 4;
   } else if (real) {
-    enough_ = 1 + (V * count_ > (one_line ? 200 : 450)) + (plans > 0) + V * count_ / 2048;
+    enough_ = 1 + (V * count_ > (one_line ? 200 : 450)) + long_lines + V * count_ / 2048;
     enough_ = std::min(enough_ + gaps * std::min<int64_t>(rows / 2, 2), 3 * V / 4);
   } else if (interleaved) {
-    enough_ = top->length < 4 ? 4 : plans > 0 ? 3 * V / 4 : 7 * V / 8;
+    enough_ = top->length < 4 ? 4 : long_lines ? 3 * V / 4 : 7 * V / 8;
   } else {
     const int64_t more = one_line ? 2 : top->length < 8 ? 1 + count_ / 128 : (count_ + 16) / 32;
-    const bool slower_left_over = top->howmany > V && plans == 0;  // than if the whole batch went alone
+    const bool slower_left_over = top->howmany > V && !long_lines;  // than if the whole batch went alone
     enough_ = 2 + more / (1 + slower_left_over) + gaps * std::min(V / 4, rows / 2);
-    enough_ = std::min(enough_, V / 4 + 4 + (primes || plans == 0) * V / 8);
+    enough_ = std::min(enough_, V / 4 + 4 + (primes || !long_lines) * V / 8);
   }
   set_groups(groups);
 }
@@ -333,15 +282,9 @@ void SmallGrids<R>::along_columns(R* x) const {
       std::fill_n(x + Group<R>::reals(r * row_ - gap()), Group<R>::reals(gap()), 0);
   int64_t apart = real_ ? row_ : 1;
   for (const dft_node* d = real_ ? top_->child : top_; d; d = d->child) {
-    const int64_t n = d->length, row = d == top_ ? row_ : n * apart;
-    if (contains(Lengths{}, n)) {
-      with_radix(Lengths{}, static_cast<int>(n), [=, count = count_]<int N, int bytes> {
-        GridLoops<R, bytes>::template along<N>(as_pairs<bytes>(x), count, apart, row);
-      });
-    } else {
-      const GroupLines<R> lines{x, Group<R>::reals(apart), V, 2 * V, apart, Group<R>::reals(row)};
-      line_plan<R>(d).transform(lines, lines, count_ / row * apart, end(x));
-    }
+    const int64_t row = d == top_ ? row_ : d->length * apart;
+    const GroupLines<R> lines{x, Group<R>::reals(apart), V, 2 * V, apart, Group<R>::reals(row)};
+    if (d->length > 1) line_plan<R>(d).transform(lines, lines, count_ / row * apart, end(x));
     apart = row;
   }
 }
@@ -350,10 +293,6 @@ void SmallGrids<R>::along_columns(R* x) const {
 template <class R>
 void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
   const int64_t V = lanes<R>(), n = top_->length;
-  if (contains(Lengths{}, n))
-    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows(), row = row_]<int N, int bytes> {
-      GridLoops<R, bytes>::template rows_forward<N>(reals, step, rows, as_pairs<bytes>(x), row);
-    });
   const LinePlan<R>& plan = line_plan<R>(top_);
   const GroupLines<R> spectra{end(x), 2 * V, V, Group<R>::reals(n)};
   R* const work = spectra[plan.groups_at_once()].at;
@@ -362,7 +301,7 @@ void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
     const int64_t pairs = all.pairs_after(r), next = pairs > 0;
     const int64_t lines = all.lines(pairs, all.count - r, plan.groups_at_once());
     plan.transform({reals + r * step, V, next * step, (1 + next) * step}, spectra, lines, work);
-    with_vectors([=, to = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
+    with_vectors<32>([=, to = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
       auto* first = as_pairs<bytes>(to);
       for (int64_t l = 0; l < lines; ++l, first += (1 + next) * row)
         GridLoops<R, bytes>::part_rows(as_pairs<bytes>(spectra[l].at), n, first, first + next * row);
@@ -374,10 +313,6 @@ void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
 template <class R>
 void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
   const int64_t V = lanes<R>(), n = top_->length;
-  if (contains(Lengths{}, n))
-    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows(), row = row_]<int N, int bytes> {
-      GridLoops<R, bytes>::template rows_backward<N>(as_pairs<bytes>(x), row, rows, reals, step);
-    });
   const LinePlan<R>& plan = line_plan<R>(top_);
   const GroupLines<R> spectra{end(x), 2 * V, V, Group<R>::reals(n)};
   R* const work = spectra[plan.groups_at_once()].at;
@@ -386,7 +321,7 @@ void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
     const int64_t pairs = all.pairs_before(r), next = pairs > 0;
     const int64_t lines = all.lines(pairs, r, plan.groups_at_once());
     r -= (1 + next) * lines;
-    with_vectors([=, from = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
+    with_vectors<32>([=, from = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
       const auto* first = as_pairs<bytes>(from);
       for (int64_t l = 0; l < lines; ++l, first += (1 + next) * row)
         GridLoops<R, bytes>::join_rows(first, first + next * row, n, as_pairs<bytes>(spectra[l].at));
@@ -406,7 +341,7 @@ void SmallGrids<R>::each_place(Visit visit) const {
 
 template <class R>
 void SmallGrids<R>::pack(const R* x, R* packed) const {
-  with_vectors([&]<int bytes> {
+  with_vectors<32>([&]<int bytes> {
     constexpr int V = bytes / sizeof(R);
     const auto* const numbers = as_pairs<bytes>(x);
     each_place([&](int64_t number, int64_t re, int64_t im, bool) {
@@ -420,7 +355,7 @@ void SmallGrids<R>::pack(const R* x, R* packed) const {
 template <class R>
 void SmallGrids<R>::unpack(const R* packed, R* x) const {
   std::fill_n(x, Group<R>::reals(count_), R(0));
-  with_vectors([&]<int bytes> {
+  with_vectors<32>([&]<int bytes> {
     constexpr int V = bytes / sizeof(R);
     auto* const numbers = as_pairs<bytes>(x);
     each_place([&](int64_t number, int64_t re, int64_t im, bool both) {

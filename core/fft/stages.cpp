@@ -9,7 +9,7 @@ namespace {
 
 // The last stage has no twiddle factors, which leaves it the registers for a larger radix.
 using InnerRadices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>;
-using LastRadices = std::integer_sequence<int, 16, 8, 4, 2, 10, 3, 5, 7, 11, 13>;
+using LastRadices = std::integer_sequence<int, 16, 8, 4, 2, 10, 3, 5, 7, 11, 13, 1>;
 
 // Radices in the order of the stages; gives their number.
 int factorize(int64_t n, int* radices) {
@@ -22,7 +22,7 @@ int factorize(int64_t n, int* radices) {
   for (int radix : {8, 4, 2, 3, 5, 7, 11, 13})
     for (; n >= radix && n % radix == 0; n /= radix) radices[count++] = radix;
   std::sort(radices, radices + count);
-  if (last) radices[count++] = last;
+  if (last || count == 0) radices[count++] = std::max(last, 1);
   return count;
 }
 
@@ -71,6 +71,26 @@ struct Loops {
         for (int k = 0; k < N; ++k) a[k] = x[p + k * apart];
         twiddled<N>(a, twiddles + p * (N - 1), x + p, apart);
       }
+  }
+
+  // Lines of one butterfly, which fill the lanes already.
+  template <int N>
+  static void whole(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines) {
+    for (int64_t done = 0, row; done < lines; done += row) {
+      row = std::min({lines - done, in.width, out.width});
+      Lines<const R> from = in[done];
+      Lines<R> to = out[done];
+      for (int64_t l = 0; l < row; ++l, from.at += in.distance, to.at += out.distance) {
+        P a[N];
+        read<N, Order::parted>(from.at, from.stride, from.imaginary, false, a);
+        butterfly<N>(a);
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) {
+          vector_at<bytes>(to.at + k * to.stride) = a[k].re;
+          vector_at<bytes>(to.at + k * to.stride + to.imaginary) = a[k].im;
+        }
+      }
+    }
   }
 
   // put(j, result j). N is 0 for a large prime.
@@ -150,16 +170,16 @@ struct Loops {
   }
 };
 
-template <class Body>
+template <int least = 16, class Body>
 void with_last_radix(int radix, Body body) {
-  if (contains(LastRadices{}, radix)) with_radix(LastRadices{}, radix, body);
-  else with_vectors([&]<int bytes> { body.template operator()<0, bytes>(); });
+  if (contains(LastRadices{}, radix)) with_radix<least>(LastRadices{}, radix, body);
+  else with_vectors<least>([&]<int bytes> { body.template operator()<0, bytes>(); });
 }
 
 template <class R>
 void run_first(const Lines<const R>& in, bool swap, bool quick, int radix, int64_t apart,
                const std::complex<R>* twiddles, R* x) {
-  with_radix(InnerRadices{}, radix, [&]<int N, int bytes> {
+  with_radix<32>(InnerRadices{}, radix, [&]<int N, int bytes> {
     const auto run = [&]<Order order>(std::integral_constant<Order, order>) {
       Loops<R, bytes>::template first<N, order>(in.at, in.stride, in.imaginary, swap, apart, twiddles,
                                                 as_pairs<bytes>(x));
@@ -197,7 +217,7 @@ bool Stages<R>::prepare(const UnitRoots<R>& roots) {
   int64_t n = roots.length();
   int radices[std::extent_v<decltype(stages_)>];
   count_ = factorize(n, radices);
-  const int64_t butterflies = count_ ? n / radices[count_ - 1] : 0;
+  const int64_t butterflies = n / radices[count_ - 1];
   if (count_ > 1) {
     twiddles_ = WorkArray<Complex>(n);
     places_ = WorkArray<int64_t>(butterflies);
@@ -253,13 +273,12 @@ void Stages<R>::run_inner(int first, R* x) const {
 
 template <class R>
 void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const {
-  if (count_ == 0) return Group<R>::store(x, n_, count, out, swap, scale);
   const int radix = stages_[count_ - 1].radix;
   const int64_t butterflies = n_ / radix, *const places = this->places();
   const bool full = count == lanes<R>();
   const R* const roots = prime_roots_.data();
-  if (full && out.side_by_side())
-    return with_last_radix(radix, [&]<int N, int bytes> {
+  if (full && out.side_by_side() && has_avx2())
+    return with_last_radix<32>(radix, [&]<int N, int bytes> {
       const auto run = [&]<bool quickly>(std::bool_constant<quickly>) {
         Loops<R, bytes>::template last<N>(
             as_pairs<bytes>(x), places, butterflies, radix, roots, [=](int64_t j, const Pair<R, bytes>& a) {
@@ -301,15 +320,19 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R
 
 template <class R>
 void Stages<R>::transform(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines, R* work) const {
+  if (count_ == 1 && contains(LastRadices{}, n_))
+    return with_radix<32>(LastRadices{}, static_cast<int>(n_),
+                          [&]<int N, int bytes> { Loops<R, bytes>::template whole<N>(in, out, lines); });
   const int64_t at_once = lines_at_once();
+  const bool read = count_ > 1;
   for (int64_t first = 0, count; first < lines; first += count) {
     count = std::min(at_once, lines - first);
     for (int64_t l = 0; l < count; ++l) {
       R* const x = work + l * Group<R>::reals(n_);
-      if (count_ == 1) Group<R>::load(in[first + l], n_, lanes<R>(), x, false);
-      else run_first(in[first + l], false, false, stages_[0].radix, stages_[0].apart, stages_[0].twiddles, x);
+      if (read) run_first(in[first + l], false, false, stages_[0].radix, stages_[0].apart, stages_[0].twiddles, x);
+      else Group<R>::load(in[first + l], n_, lanes<R>(), x, false);
     }
-    for (int s = 1; s < count_ - 1; ++s)
+    for (int s = read; s < count_ - 1; ++s)
       run_between(stages_[s].radix, stages_[s].apart, stages_[s].twiddles, work, count * n_);
     const int radix = stages_[count_ - 1].radix;
     for (int64_t l = 0; l < count; ++l) {
@@ -333,7 +356,7 @@ void FoldedLine<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bo
   const bool from_memory = count * Group<R>::reals(rest_.length()) * sizeof(R) > (2 << 20);
   for (int64_t l = 0; l < count; ++l) {
     const R* const next = from_memory && l + 1 < count ? in.from(l + 1).at : nullptr;
-    with_vectors([&]<int bytes> {
+    with_vectors<32>([&]<int bytes> {
       Loops<R, bytes>::fold(in.from(l).at, rest_.length(), backward, as_pairs<bytes>(twiddles_.data()),
                             as_pairs<bytes>(work), next);
     });

@@ -8,6 +8,7 @@
 
 #include "common/work.h"
 #include "core/fft/lanes.h"
+#include "core/fft/loops.h"
 
 namespace ozr::fft {
 
@@ -81,9 +82,8 @@ class Stages {
   // Whether the first stage reads the lines itself. Where the last one writes them, too, the lanes can be in the order
   // of QuickLanes between them.
   bool reads(const Lines<const R>& in, int64_t count) const {
-    return count_ > 1 && count == lanes<R>() && (in.side_by_side() || in.distance == 1);
+    return has_avx2() && count_ > 1 && count == lanes<R>() && (in.side_by_side() || in.distance == 1);
   }
-  void in_blocks(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
   void fill_up(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const;
   void start(Lines<const R> in, int64_t count, bool swap, bool quick, R* x) const;
   void run_inner(int first, R* x) const;
@@ -108,7 +108,7 @@ class Stages {
 template <class R>
 class FoldedLine {
  public:
-  static bool suits(int64_t n) { return n % lanes<R>() == 0 && n >= lanes<R>() * lanes<R>(); }
+  static bool suits(int64_t n) { return has_avx2() && n % lanes<R>() == 0 && n >= lanes<R>() * lanes<R>(); }
 
   bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return rest_.length() > 0; }
@@ -124,12 +124,12 @@ class FoldedLine {
 inline constexpr int64_t most_short_points = 256;
 
 // Contiguous lines of up to 256 points: those of some lengths in a single step each, with vectors as wide as a line
-// fills, others as the columns and rows of a matrix, as two halves, or by the sums of the definition. They need no work
+// fills, others as the columns and rows of a matrix, or by the sums of the definition. They need no work
 // memory.
 template <class R>
 class ShortLine {
  public:
-  static bool suits(int64_t n) { return whole(n) || best_matrix(n).rows > 0 || summed(n) || halved(n); }
+  static bool suits(int64_t n) { return has_avx2() && (whole(n) || best_matrix(n).rows > 0 || summed(n)); }
 
   bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return bool(twiddles_); }
@@ -142,9 +142,7 @@ class ShortLine {
     if (forward_)
       return (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
     for (int64_t l = 0; l < count; ++l, in += in_distance, out += out_distance)
-      matrix_.rows > 0 ? through_matrix(in, out, backward, scale)
-      : half_          ? by_halves(in, out, backward, scale)
-                       : by_sums(in, out, backward, scale);
+      matrix_.rows > 0 ? through_matrix(in, out, backward, scale) : by_sums(in, out, backward, scale);
   }
 
  private:
@@ -159,12 +157,6 @@ class ShortLine {
   static int64_t most_lines(int64_t n, int64_t lanes, int64_t cost);
   static Matrix best_matrix(int64_t n);  // no rows if there is none
   void through_matrix(const R* in, R* out, bool backward, R scale) const;
-  // Too long for a matrix, and not to be folded.
-  static bool halved(int64_t n) {
-    return n > 128 && n <= most_short_points && n % 2 == 0 && !FoldedLine<R>::suits(n) && best_matrix(n / 2).rows > 0;
-  }
-  bool prepare_halves(const UnitRoots<R>& roots);
-  void by_halves(const R* in, R* out, bool backward, R scale) const;
   bool prepare_sums(const UnitRoots<R>& roots);
   void by_sums(const R* in, R* out, bool backward, R scale) const;
 
@@ -177,7 +169,6 @@ class ShortLine {
   int64_t n_ = 0, most_lines_ = INT64_MAX;
   Kernel forward_ = nullptr, backward_ = nullptr;
   Matrix matrix_;
-  std::unique_ptr<ShortLine> half_;
   WorkArray<R> twiddles_;
 };
 

@@ -20,14 +20,16 @@ struct Coupling {
 
 // What the lines of a block have in common.
 struct Mesh {
+  Pair pair;
   const float* steps;   // reciprocals
   Coupling* couplings;  // of the points first .. last, which have two neighbours
   int64_t n, shift, first, last;
   float sign;  // of the stored solution
   double* work;
 
-  Mesh(const pdepl_params& b, Pair pair)
-      : steps(b.real_params.s + b.int_params[int_param_mesh]),
+  Mesh(const pdepl_params& b, Pair ends)
+      : pair(ends),
+        steps(b.real_params.s + b.int_params[int_param_mesh]),
         couplings(work_array<Coupling>(b, 2)),
         n(b.nx),
         shift(pair == Pair::nn ? 0 : b.shift),
@@ -107,14 +109,14 @@ Lanes<double, G> last_unknown(Lanes<double, G> right, Lanes<double, G> pivot, in
   return u;
 }
 
-template <Pair pair, int G>
+template <int G>
 int64_t solve_chains(const Group<G>& lines, bool oscillates) {
   using V = Lanes<double, G>;
   struct Point {
     V a, s;
   };
-  constexpr bool start = neumann_start(pair), end = neumann_end(pair);
   const Mesh& mesh = lines.mesh;
+  const bool start = neumann_start(mesh.pair), end = neumann_end(mesh.pair);
   auto* const points = reinterpret_cast<Point*>(mesh.work);
   const int64_t n = mesh.n, first = mesh.first, last = mesh.last;
   if (oscillates) {
@@ -207,27 +209,23 @@ int64_t solve_cycles(const Group<G>& lines) {
   return failed ? -1 : 0;
 }
 
-template <Pair pair, int G>
+template <int G>
 int64_t solve(const Group<G>& lines) {
   bool oscillates = false;
   for (int l = 0; l < G; ++l) oscillates |= lines.diagonal[l] < 0;
-  if constexpr (pair != Pair::pp) {
-    return with_lanes<double, G>([&] { return solve_chains<pair, G>(lines, oscillates); });
-  } else {
-    const Mesh& mesh = lines.mesh;
-    const int64_t row = mesh.n + 1;
-    if (mesh.last < 1) return -1;
-    int64_t result = 0;
-    if (!oscillates) result = with_lanes<double, G>([&] { return solve_cycles<G>(lines); });
-    else
-      for (int l = 0; l < G; ++l) result |= solve_oscillating_cycle(mesh, lines.f + l * row, lines.diagonal[l]);
-    for (int l = 0; l < G && mesh.shift == 0; ++l) lines.f[mesh.n + l * row] = lines.f[l * row];
-    return result;
-  }
+  const Mesh& mesh = lines.mesh;
+  if (mesh.pair != Pair::pp) return with_lanes<double, G>([&] { return solve_chains<G>(lines, oscillates); });
+  const int64_t row = mesh.n + 1;
+  if (mesh.last < 1) return -1;
+  int64_t result = 0;
+  if (!oscillates) result = with_lanes<double, G>([&] { return solve_cycles<G>(lines); });
+  else
+    for (int l = 0; l < G; ++l) result |= solve_oscillating_cycle(mesh, lines.f + l * row, lines.diagonal[l]);
+  for (int l = 0; l < G && mesh.shift == 0; ++l) lines.f[mesh.n + l * row] = lines.f[l * row];
+  return result;
 }
 
-template <Pair pair>
-int64_t solve_lines(const pdepl_params* b, int64_t first, int64_t last) {
+int64_t solve_lines(const pdepl_params* b, int64_t first, int64_t last, Pair pair) {
   const Mesh mesh(*b, pair);
   const int64_t row = mesh.n + 1;
   int64_t result = 0;
@@ -238,7 +236,7 @@ int64_t solve_lines(const pdepl_params* b, int64_t first, int64_t last) {
         const float lambda = b->eig2.s[j + l] + b->eig1.s[k];
         lines.diagonal[l] = static_cast<double>(b->real_params.s[real_param_coefficient]) + lambda;
       }
-      result |= solve<pair, G>(lines);
+      result |= solve<G>(lines);
     });
   return result;
 }
@@ -246,7 +244,10 @@ int64_t solve_lines(const pdepl_params* b, int64_t first, int64_t last) {
 template <Pair pair>
 void step(pdepl_params* b) {
   constexpr int64_t floats_a_double = 2, doubles_a_point = (pair == Pair::pp ? 3 : 2) * most_lanes;
-  run_step<float>(b, solve_lines<pair>, b->nz + 1,
+  const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
+    return solve_lines(part, first, last, pair);
+  };
+  run_step<float>(b, body, b->nz + 1,
                   {{1, floats_a_double * doubles_a_point * (b->nx + 2)}, {2, floats_a_double * 2 * (b->nx + 2)}});
 }
 

@@ -40,7 +40,7 @@ struct Oscillating {
 
 // Lines whose ends are held at zero, from mode i on.
 template <class T, int G>
-OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
+int64_t solve_between(const Meridians<T>& m, int64_t i) {
   using V = Lanes<T, G>;
   if (m.scale < 0)
     return solve_indefinite<V>(Oscillating<T, G>{m, m.f + i, load<V>(m.eig + i)}, 1, m.n - 1, m.work) ? 0 : -1;
@@ -116,23 +116,27 @@ int64_t solve_through_poles(const Meridians<T>& m, int64_t column, bool any_solu
   return 0;
 }
 
-template <class T, Pair pair>
-int64_t solve_modes(const pdepl_params* b, int64_t first, int64_t last) {
+template <class T>
+int64_t solve_modes(const pdepl_params* b, int64_t first, int64_t last, Pair pair) {
   const Meridians<T> meridians(*b);
   int64_t result = 0;
   if (pair == Pair::pp && first == 0 && last >= 0) {
     for (const int64_t column : {int64_t{0}, b->nx})
       result |= solve_through_poles(meridians, column, b->zero_mode_flag == 1);
   }
-  in_groups_of_chunk<T>(first, last, pair == Pair::pp, b->loop_count,
-                        [&]<int G>(int64_t i) { result |= solve_between<T, G>(meridians, i); });
+  in_groups_of_chunk<T>(first, last, pair == Pair::pp, b->loop_count, [&]<int G>(int64_t i) {
+    result |= with_lanes<T, G>([&] { return solve_between<T, G>(meridians, i); });
+  });
   return result;
 }
 
 template <class T, Pair pair>
 void step(pdepl_params* b) {
   const int64_t modes = pair == Pair::pp ? b->nx : b->nx + 1;
-  run_step<T>(b, solve_modes<T, pair>, modes, {{1, 2 * most_lanes * (b->ny + 1)}});
+  const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
+    return solve_modes<T>(part, first, last, pair);
+  };
+  run_step<T>(b, body, modes, {{1, 2 * most_lanes * (b->ny + 1)}});
 }
 
 }  // namespace

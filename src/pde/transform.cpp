@@ -8,6 +8,11 @@ namespace ozr::pde {
 namespace {
 
 enum class Axis { plane_x, x, y, z };
+struct Way {
+  Axis axis;
+  Pair pair;
+  bool inverse;
+};
 
 template <class T>
 struct Line {
@@ -40,8 +45,8 @@ struct Lines {
       : first(line), outer_distance(outer), inner_distance(distance), inner(count), handle(h), instances(i) {}
 };
 
-template <class T, bool inverse>
-int64_t transform(T* line, const pdepl_params& b, const Lines<T>& lines, Instance instance) {
+template <class T>
+int64_t transform(T* line, const pdepl_params& b, const Lines<T>& lines, Instance instance, bool inverse) {
   const int64_t* const integers = b.int_params + instance.integers;
   const T* const reals = b.real_params.get<T>() + b.int_params[instance.reals] - 1;
   int64_t status = 0;
@@ -55,59 +60,63 @@ int64_t transform(T* line, const pdepl_params& b, const Lines<T>& lines, Instanc
 }
 
 // Single precision in space may count Dirichlet ends among the unknowns.
-template <class T, Axis axis>
-inline constexpr bool has_shift = std::is_same_v<T, float>&& axis != Axis::plane_x;
+template <class T>
+constexpr bool has_shift(Axis axis) {
+  return std::is_same_v<T, float> && axis != Axis::plane_x;
+}
 
 // Coefficients lie from point 0 upwards, whichever end the transform starts from.
-template <class T, Axis axis, Pair pair, bool inverse>
-int64_t transform_line(Line<T> f, const pdepl_params& b, const Lines<T>& lines) {
+template <class T>
+int64_t transform_line(Line<T> f, const pdepl_params& b, const Lines<T>& lines, const Way& way) {
+  const auto [axis, pair, inverse] = way;
   T* const w = work_array<T>(b, 1);
-  const int64_t shift = has_shift<T, axis> ? b.shift : 0;
+  const int64_t shift = has_shift<T>(axis) ? b.shift : 0;
   // Points first .. last of the line go to w[first + offset] and on.
   const int64_t first = pair == Pair::dd ? 1 - shift : 0, offset = pair == Pair::dd ? shift : 0;
   const int64_t last = pair == Pair::nn ? f.n : f.n - 1 + shift;
-  constexpr bool reversed = pair == Pair::dn;  // the transform starts from the Neumann end
+  const bool reversed = pair == Pair::dn;  // the transform starts from the Neumann end
 
   for (int64_t i = first; i <= last; ++i) w[i + offset] = f(reversed && !inverse ? f.n - i : i);
   if (!inverse && pair != Pair::dd) w[0] *= 2;
   if (!inverse && pair == Pair::nn) w[f.n] *= 2;
-  const int64_t status = transform<T, inverse>(w, b, lines, lines.instances.first);
+  const int64_t status = transform(w, b, lines, lines.instances.first, inverse);
   for (int64_t i = first; i <= last; ++i) f(reversed && inverse ? f.n - i : i) = w[i + offset];
-  if (reversed && inverse && !has_shift<T, axis>) f(0) = 0;
+  if (reversed && inverse && !has_shift<T>(axis)) f(0) = 0;
   return status;
 }
 
 // The symmetric half of the line goes to points 0 .. period/2, the antisymmetric one follows in reverse order.
-template <class T, Axis axis, bool inverse>
-int64_t transform_periodic(Line<T> f, const pdepl_params& b, const Lines<T>& lines) {
+template <class T>
+int64_t transform_periodic(Line<T> f, const pdepl_params& b, const Lines<T>& lines, const Way& way) {
+  const auto [axis, pair, inverse] = way;
   T *const even = work_array<T>(b, 1), *const odd = work_array<T>(b, 2);
-  const int64_t shift = has_shift<T, axis> ? b.shift : 0, period = f.n + shift, half = period / 2;
+  const int64_t shift = has_shift<T>(axis) ? b.shift : 0, period = f.n + shift, half = period / 2;
   odd[0] = odd[half] = 0;
   if (inverse) {
     for (int64_t t = 0; t <= half; ++t) even[t] = f(t);
     for (int64_t t = 1; t < half; ++t) odd[t] = f(period - t);
   } else {
-    even[0] = has_shift<T, axis> ? 2 * f(0) : f(0) + f(f.n);
+    even[0] = has_shift<T>(axis) ? 2 * f(0) : f(0) + f(f.n);
     for (int64_t t = 1; t <= half; ++t) even[t] = f(t) + f(period - t);
     for (int64_t t = 1; t < half; ++t) odd[t] = f(t) - f(period - t);
   }
-  int64_t status = transform<T, inverse>(even, b, lines, lines.instances.second);
-  status |= transform<T, inverse>(odd, b, lines, lines.instances.first);
+  int64_t status = transform(even, b, lines, lines.instances.second, inverse);
+  status |= transform(odd, b, lines, lines.instances.first, inverse);
   if (inverse) {
     for (int64_t t = shift; t <= half; ++t) f(t) = even[t] + odd[t], f(period - t) = even[t] - odd[t];
     if (shift) f(0) = even[0];
   } else {
     for (int64_t t = 0; t <= half; ++t) f(t) = T(0.5) * even[t];
     for (int64_t t = 1; t < half; ++t) f(period - t) = T(0.5) * odd[t];
-    if (!has_shift<T, axis>) f(f.n) = f(0);
+    if (!has_shift<T>(axis)) f(f.n) = f(0);
   }
   return status;
 }
 
 // Whole periods. Wherever chunks meet, the lines of a group stay together, so that each keeps its company, and its
 // bits, on any number of threads.
-template <class T, bool inverse>
-int64_t transform_periods(const pdepl_params& b, const Lines<T>& lines, int64_t first, int64_t last) {
+template <class T>
+int64_t transform_periods(const pdepl_params& b, const Lines<T>& lines, int64_t first, int64_t last, bool inverse) {
   const auto& plan = *static_cast<const TrigPlan<T>*>(*lines.handle);
   const T factor = b.real_params.get<T>()[b.int_params[lines.instances.second.reals] - 1];
   const bool alone = lines.inner == 1;
@@ -124,19 +133,19 @@ int64_t transform_periods(const pdepl_params& b, const Lines<T>& lines, int64_t 
   return done ? 0 : -1;
 }
 
-template <class T, Axis axis, Pair pair, bool inverse>
-int64_t transform_lines(const pdepl_params* block, int64_t first, int64_t last) {
-  const Lines<T> lines(*block, axis);
-  if (pair == Pair::pp && block->int_params[lines.instances.second.integers] == static_cast<int64_t>(Trig::period))
-    return transform_periods<T, inverse>(*block, lines, first, last);
+template <class T>
+int64_t transform_lines(const pdepl_params* block, int64_t first, int64_t last, Way way) {
+  const Lines<T> lines(*block, way.axis);
+  const bool periodic = way.pair == Pair::pp;
+  if (periodic && block->int_params[lines.instances.second.integers] == static_cast<int64_t>(Trig::period))
+    return transform_periods<T>(*block, lines, first, last, way.inverse);
   int64_t result = 0;
   for (int64_t o = first; o <= last; ++o)
     for (int64_t i = 0; i < lines.inner; ++i) {
       Line<T> line = lines.first;
       line.at += o * lines.outer_distance + i * lines.inner_distance;
-      int64_t status;
-      if constexpr (pair == Pair::pp) status = transform_periodic<T, axis, inverse>(line, *block, lines);
-      else status = transform_line<T, axis, pair, inverse>(line, *block, lines);
+      const int64_t status =
+          periodic ? transform_periodic(line, *block, lines, way) : transform_line(line, *block, lines, way);
       if (status != 0) result = -1;
     }
   return result;
@@ -146,7 +155,9 @@ template <class T, Axis axis, Pair pair, bool inverse>
 void step(pdepl_params* block) {
   const int64_t iterations = (axis == Axis::x || axis == Axis::y ? block->nz : block->ny) + 1;
   const int64_t n = axis == Axis::y ? block->ny : axis == Axis::z ? block->nz : block->nx;
-  const StepBody body = transform_lines<T, axis, pair, inverse>;
+  const StepBody body = [](const pdepl_params* part, int64_t first, int64_t last) {
+    return transform_lines<T>(part, first, last, {axis, pair, inverse});
+  };
   if (pair == Pair::pp) run_step<T>(block, body, iterations, {{1, n / 2 + 4}, {2, n / 2 + 4}});
   else run_step<T>(block, body, iterations, {{1, n + 3}});
 }

@@ -195,8 +195,8 @@ struct Terms {
   }
 };
 
-template <class T, Pair pair>
-int64_t solve_plane(const pdepl_params* b, int64_t first, int64_t last) {
+template <class T>
+int64_t solve_plane(const pdepl_params* b, int64_t first, int64_t last, Pair pair) {
   const Terms terms(*b);
   int64_t result = 0;
   in_groups_of_chunk<T>(first, last, 0, b->loop_count, [&]<int G>(int64_t i) {
@@ -209,8 +209,8 @@ int64_t solve_plane(const pdepl_params* b, int64_t first, int64_t last) {
   return result;
 }
 
-template <class T, Pair pair>
-int64_t solve_space(const pdepl_params* b, int64_t first, int64_t last) {
+template <class T>
+int64_t solve_space(const pdepl_params* b, int64_t first, int64_t last, Pair pair) {
   const Terms terms(*b);
   const int64_t row = b->nx + 1, shift = std::is_same_v<T, float> ? b->shift : 0;
   int64_t result = 0;
@@ -227,11 +227,17 @@ int64_t solve_space(const pdepl_params* b, int64_t first, int64_t last) {
 
 template <class T, Pair pair>
 void plane_step(pdepl_params* b) {
-  run_step<T>(b, solve_plane<T, pair>, b->nx + 1, {{1, 3 * most_lanes * (b->ny + 1)}});
+  const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
+    return solve_plane<T>(part, first, last, pair);
+  };
+  run_step<T>(b, body, b->nx + 1, {{1, 3 * most_lanes * (b->ny + 1)}});
 }
 template <class T, Pair pair>
 void space_step(pdepl_params* b) {
-  run_step<T>(b, solve_space<T, pair>, b->ny + 1, {{1, 3 * most_lanes * (b->nz + 1)}});
+  const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
+    return solve_space<T>(part, first, last, pair);
+  };
+  run_step<T>(b, body, b->ny + 1, {{1, 3 * most_lanes * (b->nz + 1)}});
 }
 
 }  // namespace

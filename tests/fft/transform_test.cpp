@@ -9,6 +9,8 @@ namespace {
 struct Case {
   Shape shape;
   const char* road = nullptr;  // taken with four threads
+
+  bool needs_avx2() const { return road == std::string("fft.small_grids") || road == std::string("fft.short_reals"); }
 };
 
 constexpr auto C = OZR_FFT_COMPLEX, R = OZR_FFT_REAL, P = OZR_FFT_PACKED;
@@ -125,7 +127,8 @@ const Case cases[] = {
     {{R, {12}, 37, true}, "fft.short_reals"},
     {{R, {16}, 130, true}, "fft.short_reals"},
     {{R, {3}, 37, true}, "fft.short_reals"},
-    {{R, {9}, 37, true, interleaved}, "fft.short_reals"},
+    {{R, {5}, 37, true, interleaved}, "fft.short_reals"},
+    {{R, {9}, 37, true, interleaved}, "fft.small_grids"},
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
     {{R, {63, 100}, 3, true, interleaved}},
@@ -187,7 +190,7 @@ TYPED_TEST(Fft, BothDirectionsFollowTheDefinition) {
       ASSERT_NE(fft, nullptr);
       EXPECT_LT(problem.error(fft, false), tolerance<TypeParam>(6));
       EXPECT_LT(problem.error(fft, true), tolerance<TypeParam>(6));
-      if (threads == 4 && c.road) {
+      if (threads == 4 && c.road && (vector_bytes() > 16 || !c.needs_avx2())) {
         EXPECT_GT(road.runs(), 0) << c.road;
       }
       ozr_fft_free(fft);
