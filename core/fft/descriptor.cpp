@@ -5,7 +5,6 @@
 #include <new>
 #include <numeric>
 
-#include "core/common/rounding.h"
 #include "core/fft/commit.h"
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
@@ -319,7 +318,6 @@ extern "C" int32_t ozr_fft_set_callers(ozr_fft* fft, int32_t count) {
 }
 
 extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
-  const ozr::ToNearest rounding;  // for the roots of unity
   if (!fft) return OZR_FFT_NULL_ADDRESS;
   fft->forget();
   if (!has_sound_size(*fft)) return OZR_FFT_INVALID_VALUE;

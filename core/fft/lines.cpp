@@ -131,6 +131,7 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   const bool smooth = factor == 1 || (prime && filled);
   const bool needs_chirp = !smooth && !(prime && ShortLine<R>::suits(n));
   bool ready = smooth ? plan->prepare_smooth(sharing) : !needs_chirp || plan->prepare_chirp(sharing);
+  if (!smooth && !prime) plan->least_group_ = 3 * V / 4;
   if (ready && !smooth && prime) {
     const UnitRoots<R> roots(n);
     plan->least_group_ = std::min(V, std::max<int64_t>(least_for_sums<R>(factor), 3));

@@ -66,7 +66,9 @@ class LinePlan : public Plan {
   }
 
   // Whether so few lines leave a group so empty that each is quicker alone, even if it has gaps and must be copied.
-  bool better_alone(int64_t count) const { return (short_ || !convolution_) && count < least_group_; }
+  bool better_alone(int64_t count) const {
+    return (short_ || !convolution_ || direct_.length() == 0) && count < least_group_;
+  }
   // How many neighbours are worth a group, if there are longer ones of lines farther apart.
   int64_t enough_neighbours() const { return direct_.in_one_step() ? 4 : lanes<R>() / 2; }
   // Whether a group of these lines is better off side by side than one by one.

@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "common/work.h"
+#include "core/common/rounding.h"
 
 namespace ozr::fft {
 
@@ -57,6 +58,7 @@ void each_root(int64_t count, int64_t n, Index k, Put put) {
     for (int64_t i = 0; i < count; ++i) put(i, known_roots.of[n][k(i)]);
     return;
   }
+  const ToNearest rounding;  // which the blocks rely on to find whole numbers
   constexpr int64_t block = 64;
   double numbers[block], re[block], im[block];
   for (int64_t first = 0; first < count; first += block) {

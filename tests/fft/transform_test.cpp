@@ -1,4 +1,6 @@
 // Transforms of every kind against the definition, through the public functions.
+#include <cfenv>
+
 #include "problem.h"
 #include "support/run.h"
 #include "support/widths.h"
@@ -200,14 +202,20 @@ TYPED_TEST(Fft, BothDirectionsFollowTheDefinition) {
   }
 }
 
-// A single 1 has the roots of unity as its spectrum.
+// A single 1 has the roots of unity as its spectrum, however the program rounds while it prepares the transform.
 TEST(FftAccuracy, RootsOfUnityKeepTheirDigits) {
-  for (int64_t n : {10, 100, 1013}) {
+  for (const auto& [n, mode] : {std::pair<int64_t, int>{10, FE_TONEAREST},
+                                {100, FE_TONEAREST},
+                                {1013, FE_TONEAREST},
+                                {100, FE_DOWNWARD},
+                                {1000, FE_UPWARD}}) {
     std::vector<cdouble> x(n);
     x[1] = 1;
     ozr_fft* fft = nullptr;
     ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 1, &n);
+    std::fesetround(mode);
     ozr_fft_commit(fft);
+    std::fesetround(FE_TONEAREST);
     ASSERT_EQ(ozr_fft_forward(fft, x.data(), x.data()), OZR_FFT_SUCCESS);
     ozr_fft_free(fft);
     long double squares = 0;
