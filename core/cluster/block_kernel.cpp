@@ -63,13 +63,6 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     return run_solve(order, call.b, call.x);
   }
 
-  // The ranks hold the matrix that was factored last, and can multiply by it if it is in plain rows.
-  bool multiply(int64_t factor, Op op, const T* x, T* y) override {
-    if (!row_start_ || op != Op::plain || factor != last_factored_) return false;
-    this->announce({multiply_step});
-    return run_product(const_cast<T*>(x), y);
-  }
-
   void serve(const Order& order) override {
     const I n = order.count;
     if (order.step == count_step)
@@ -77,12 +70,11 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     if (order.step == settle_step) settle();
     if (order.step == factor_step) run_factor(order.factor, nullptr);
     if (order.step == solve_step) run_solve(order, nullptr, nullptr);
-    if (order.step == multiply_step) run_product(nullptr, nullptr);
   }
 
  private:
   using Kernel<I, T>::data_, Kernel<I, T>::comm_;
-  enum Step { count_step = 1, settle_step, factor_step, solve_step, multiply_step };
+  enum Step { count_step = 1, settle_step, factor_step, solve_step };
 
   bool count_columns(PatternData<I>& p) override {
     Array<I> ia, ja, perm, inverse, parent, row_counts;
@@ -137,15 +129,12 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
       shares_ = {share.l_size(), share.u_size()};
       shares[rank] = shares_.l + shares_.u;
     }
-    // Definite types are not refined unless the user asks, which is not worth a copy of the pattern on every rank.
-    if (comm_.size() == 1 || data_.storage != Storage::scalar || is_definite(data_.settings.type)) return true;
-    return copy_from_one(data_, data_.ia.data(), data_.order + 1, row_start_) &&
-           copy_from_one(data_, data_.ja.data(), data_.ja.size(), col_index_);
+    return true;
   }
 
   bool varying() const { return sizes_.storage == static_cast<I>(Storage::vbsr); }
 
-  // What both drivers take. `from` is the record on rank 0, and the store elsewhere.
+  // What all drivers take. `from` is the record on rank 0, and the store elsewhere.
   template <class Arguments, class From>
   void describe(Arguments& a, const From& from, const solver::threaded::MethodWords<I>& words) const {
     a.n = &sizes_.n;
@@ -162,7 +151,7 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     a.factor_kind = &words.factor_kind;
     a.conjugation_sign = &words.conjugation_sign;
     a.comm = this->comm_handle();
-    if constexpr (requires { a.block_first; }) {
+    if (varying()) {
       a.block_first = comm_.root() ? data_.vbsr_block_first.data() : store_.block_first.data();
       a.vbsr_value_start = from.vbsr_value_start.data();
       a.vbsr_row_offset = from.vbsr_row_offset.data();
@@ -183,49 +172,46 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
       std::swap(store_.column_pivots, pivots_[2 * factor + 1]);
     };
     swap_pivots();
-    const I status = varying() ? call_factor<cluster::threaded::FactorVbsr<I, T>>(factor, values)
-                               : call_factor<cluster::threaded::Factor<I, T>>(factor, values);
+    const I status = call_factor(factor, values);
     swap_pivots();
-    last_factored_ = status == 0 ? factor : -1;
     return status;
   }
 
-  template <class Arguments>
   I call_factor(int64_t factor, const T* values) {
     const solver::threaded::MethodWords<I> words(data_.method());
     const I slot = factor + 1, off = 0;
     const real_t<T> tolerance = comm_.root() ? data_.factor->tolerance : 0;
     I flags[2] = {1, cluster::threaded::FloatWord::of(comm_.root() ? -data_.factor->lost : 0)};
     I replaced, positive, negative, status;
-    Arguments a{.rank_store = &store_,
-                .row_start = row_start_.data(),
-                .col_index = col_index_.data(),
-                .values = values,
-                .update_work_blocks = &sizes_.work_blocks,
-                .update_list_start = data_.update_list_start.data(),
-                .column_supernode = data_.column_supernode.data(),
-                .map_column_start = data_.map_column_start.data(),
-                .map_factor_pos = data_.map_factor_pos.data(),
-                .map_input_pos = data_.map_input_pos.data(),
-                .new_to_old = data_.new_to_old.data(),
-                .msglvl = &data_.message_level,
-                .status = &status,
-                .u_map_column_start = data_.u_map_column_start.data(),
-                .u_map_factor_pos = data_.u_map_factor_pos.data(),
-                .replaced_pivots = &replaced,
-                .fct_tolerance = &tolerance,
-                .pivot_kind = &words.pivot_kind,
-                .scaling_on = &off,
-                .negative_pivots = &negative,
-                .positive_pivots = &positive,
-                .ready_flag = flags,
-                .update_source = data_.update_source.data(),
-                .update_row_count = data_.update_row_count.data(),
-                .factor_slot = &slot};
-    describe(a, data_, words);
     const int64_t value_count = sizes_.entries;
-    if constexpr (requires { a.value_count; }) a.value_count = &value_count;
-    cluster::threaded::factor(a);
+    using namespace ozr::cluster::threaded;
+    FactorVbsr<I, T> arguments{.rank_store = &store_,
+                               .values = values,
+                               .update_work_blocks = &sizes_.work_blocks,
+                               .update_list_start = data_.update_list_start.data(),
+                               .column_supernode = data_.column_supernode.data(),
+                               .map_column_start = data_.map_column_start.data(),
+                               .map_factor_pos = data_.map_factor_pos.data(),
+                               .map_input_pos = data_.map_input_pos.data(),
+                               .new_to_old = data_.new_to_old.data(),
+                               .msglvl = &data_.message_level,
+                               .status = &status,
+                               .u_map_column_start = data_.u_map_column_start.data(),
+                               .u_map_factor_pos = data_.u_map_factor_pos.data(),
+                               .replaced_pivots = &replaced,
+                               .fct_tolerance = &tolerance,
+                               .pivot_kind = &words.pivot_kind,
+                               .scaling_on = &off,
+                               .negative_pivots = &negative,
+                               .positive_pivots = &positive,
+                               .ready_flag = flags,
+                               .update_source = data_.update_source.data(),
+                               .update_row_count = data_.update_row_count.data(),
+                               .factor_slot = &slot,
+                               .value_count = &value_count};
+    describe(arguments, data_, words);
+    if (varying()) threaded::factor(arguments);
+    else threaded::factor(OZR_CQBX_PART_OF(Factor, OZR_CQBX_FACTOR));
     if (comm_.root())
       data_.factor->counts = {replaced, positive, negative, cluster::threaded::FloatWord::read(flags[0])};
     return status;
@@ -245,72 +231,49 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     const WorkArray<T> ordered(sizes_.order * order.count);
     if (!comm_.agree_on_success(static_cast<bool>(ordered))) return OZR_SOLVER_NO_MEMORY;
     if (comm_.root()) in_factor_order(order.count, [&](int64_t i, int64_t place) { ordered[place] = b[i]; });
-    using namespace ozr::cluster::threaded;
-    const int status = order.count == 1 ? (varying() ? call_solve<SolveOneVbsr<I, T>>(order, ordered.data())
-                                                     : call_solve<SolveOne<I, T>>(order, ordered.data()))
-                                        : (varying() ? call_solve<SolveManyVbsr<I, T>>(order, ordered.data())
-                                                     : call_solve<SolveMany<I, T>>(order, ordered.data()));
+    const int status = call_solve(order, ordered.data());
     if (comm_.root() && !status) in_factor_order(order.count, [&](int64_t i, int64_t place) { x[i] = ordered[place]; });
     return status;
   }
 
-  template <class Arguments>
   int call_solve(const Order& order, T* x) {
     const solver::threaded::MethodWords<I> words(data_.method());
     const I nrhs = order.count, stage = order.stage, op = order.op, diagonal_pivots = data_.settings.diagonal_pivots;
     I status;
-    Arguments a{.rank_record = store_.rank_record.data(),
-                .nrhs = &nrhs,
-                .x = x,
-                .diagonal_pivots = &diagonal_pivots,
-                .panel_dist = store_.panel_dist.data(),
-                .tree_node_ranks = store_.tree_node_ranks.data(),
-                .stage = &stage,
-                .transpose = &op,
-                .status = &status};
+    using namespace ozr::cluster::threaded;
+    SolveOneVbsr<I, T> arguments{.rank_record = store_.rank_record.data(),
+                                 .nrhs = &nrhs,
+                                 .x = x,
+                                 .diagonal_pivots = &diagonal_pivots,
+                                 .panel_dist = store_.panel_dist.data(),
+                                 .tree_node_ranks = store_.tree_node_ranks.data(),
+                                 .stage = &stage,
+                                 .transpose = &op,
+                                 .status = &status};
     if (comm_.root()) {
-      describe(a, data_, words);
+      describe(arguments, data_, words);
     } else {
-      describe(a, store_, words);
-      a.l_values = l_values_[order.factor].data();
-      a.u_values = u_values_[order.factor].data();
-      a.pivots = pivots_[2 * order.factor].data();
-      a.column_pivots = pivots_[2 * order.factor + 1].data();
+      describe(arguments, store_, words);
+      arguments.l_values = l_values_[order.factor].data();
+      arguments.u_values = u_values_[order.factor].data();
+      arguments.pivots = pivots_[2 * order.factor].data();
+      arguments.column_pivots = pivots_[2 * order.factor + 1].data();
     }
-    return cluster::threaded::solve(a);
-  }
-
-  bool run_product(T* x, T* y) {
-    const bool root = comm_.root();
-    const WorkArray<T> room(root ? 0 : 2 * int64_t{sizes_.n});
-    if (!comm_.agree_on_success(static_cast<bool>(room))) return false;
-    const I one = 1, type = data_.settings.type, ranks = comm_.size();
-    I error;
-    cluster::threaded::product(cluster::threaded::ProductArguments<I, T>{
-        .error = &error,
-        .n = &sizes_.n,
-        .nrhs = &one,
-        .type = &type,
-        .ranks = &ranks,
-        .ia = (root ? row_start_ : store_.row_start).data(),
-        .ja = (root ? col_index_ : store_.col_index).data(),
-        .values = root ? data_.factor->values.template as<T>() : store_.values.data(),
-        .x = root ? x : room.data(),
-        .y = root ? y : room.data() + sizes_.n,
-        .comm = this->comm_handle()});
-    return error == 0;
+    if (varying())
+      return nrhs == 1 ? threaded::solve(arguments)
+                       : threaded::solve(OZR_CQBX_PART_OF(SolveManyVbsr, OZR_CQBX_SOLVE_MANY_VBSR));
+    return nrhs == 1 ? threaded::solve(OZR_CQBX_PART_OF(SolveOne, OZR_CQBX_SOLVE_ONE))
+                     : threaded::solve(OZR_CQBX_PART_OF(SolveMany, OZR_CQBX_SOLVE_MANY));
   }
 
   struct {
     I n, supernode_count, block_size, leaves, work_blocks, entries, order, storage;
   } sizes_{};
   cluster::threaded::RankStore<I, T> store_;  // on rank 0 only the two tables of the distribution
-  int64_t last_factored_ = -1;
   // Rank 0.
   struct {
     int64_t l, u;
   } shares_{};
-  Array<I> row_start_, col_index_;
   // The others, for each factor.
   Array<Array<T>> l_values_, u_values_;
   Array<Array<I>> pivots_;  // of rows, and of columns

@@ -39,7 +39,6 @@ class KernelEngine : public solver::Engine<I, T> {
   std::optional<int> refine(const solver::SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken) override {
     return kernel_.refine(factor_, call, most_steps, steps_taken);
   }
-  bool multiply(solver::Op op, const T* x, T* y) override { return kernel_.multiply(factor_, op, x, y); }
 
  private:
   Kernel<I, T>& kernel_;

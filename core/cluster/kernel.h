@@ -39,7 +39,6 @@ class Kernel : public solver::Allocated, Solving {
   virtual int factor(int64_t factor, const solver::Exports<I, T>& exports) = 0;
   virtual int solve(int64_t factor, const solver::SolveCall<T>& call) = 0;
   int refine(int64_t factor, const solver::SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken);
-  virtual bool multiply(int64_t factor, solver::Op op, const T* x, T* y) { return false; }
 
   // On the others. A step agrees on its errors, so that rank 0 knows them.
   void obey(const Order& order) { order.step == Order::refinement ? void(run_refinement(order)) : serve(order); }

@@ -64,6 +64,7 @@ int64_t in_pieces(bool on_threads, int64_t n, const Part& part) {
   const int64_t step = std::max<int64_t>(4096, (n / most_pieces / 64 + 1) * 64);
   Job all{n, step, (n + step - 1) / step, part};
   const auto run = [](int32_t thread, int32_t team, void* context) {
+    const ozr::ToNearest rounding;  // threads inherit another mode from who started them
     const Job& job = *static_cast<const Job*>(context);
     const ozr::Range mine = ozr::block_split(job.pieces, team, thread);
     for (int64_t i = mine.first; i < mine.end(); ++i)
@@ -363,7 +364,10 @@ class ByTransforms {
   template <auto part>
   void on_threads() {
     ozr_conv_do_parallel(
-        [](int32_t thread, int32_t team, void* self) { (static_cast<ByTransforms*>(self)->*part)(thread, team); },
+        [](int32_t thread, int32_t team, void* self) {
+          const ozr::ToNearest rounding;
+          (static_cast<ByTransforms*>(self)->*part)(thread, team);
+        },
         this);
   }
 

@@ -45,6 +45,7 @@ TEST(BlockDrivers, ShareALeafAndScaleTheMatrix) {
   const double tolerance = 1e-8;
   I flags[2] = {}, counts[3], status;
   threaded::factor(threaded::Factor<I, double>{.rank_store = &store,
+                                               .row_start = d.ia.data(),
                                                .col_index = ones.data(),
                                                .values = d.factor->values.as<double>(),
                                                .n = &d.block_count,
@@ -89,6 +90,7 @@ TEST(BlockDrivers, ShareALeafAndScaleTheMatrix) {
                                                .block_size = &one,
                                                .comm = world_handle()});
   ASSERT_EQ(status, 0);
+  EXPECT_TRUE(world().root() || std::ranges::equal(store.row_start, d.ia));  // for products with the matrix
 
   s.random_right_sides(1);
   std::vector<double> x;

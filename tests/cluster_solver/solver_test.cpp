@@ -4,6 +4,24 @@
 
 #include "cluster_solver/kernels.h"
 
+// All that goes between ranks while a system is solved, counted on its way to MPI.
+static int64_t exchanges = 0;
+extern "C" {
+int MPI_Bcast(void* data, int count, MPI_Datatype type, int root, MPI_Comm comm) {
+  return ++exchanges, PMPI_Bcast(data, count, type, root, comm);
+}
+int MPI_Reduce(const void* from, void* to, int count, MPI_Datatype type, MPI_Op how, int root, MPI_Comm comm) {
+  return ++exchanges, PMPI_Reduce(from, to, count, type, how, root, comm);
+}
+int MPI_Allreduce(const void* from, void* to, int count, MPI_Datatype type, MPI_Op how, MPI_Comm comm) {
+  return ++exchanges, PMPI_Allreduce(from, to, count, type, how, comm);
+}
+int MPI_Sendrecv(const void* from, int sent, MPI_Datatype type, int to, int tag, void* into, int room,
+                 MPI_Datatype received, int source, int its_tag, MPI_Comm comm, MPI_Status* status) {
+  return ++exchanges, PMPI_Sendrecv(from, sent, type, to, tag, into, room, received, source, its_tag, comm, status);
+}
+}
+
 namespace ozr::test {
 namespace {
 
@@ -224,6 +242,27 @@ TEST(Cluster, TakesPiecesInEveryForm) {
           EXPECT_LT(std::abs((in_place ? s.b : s.x)[k] - alone.x[k / mine.count * a.n() + mine.first + k % mine.count]),
                     1e-13);
       }
+}
+
+TEST(Cluster, SendsAllRightSidesTogether) {
+  for_kernels_and_types<double>([](const KernelCase& kernel, int type) {
+    const SparseSystem<double> a = grid_system<double>(type, {7, 6, 5});
+    for (const int form : {OZR_CLUSTER_ALL_ON_FIRST, OZR_CLUSTER_ALL_IN_RANGES}) {
+      Real s(a, kernel, {{OZR_SOLVER_REFINEMENT, 0}, {OZR_CLUSTER_FORM, form}});
+      s.random_right_sides(1);
+      if (form) keep_piece(s, Ranges::reversed);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+      int64_t of_one = 0;
+      for (const int64_t many : {1, 40}) {
+        s.random_right_sides(many);
+        const int64_t before = exchanges;
+        ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+        if (many == 1) of_one = exchanges - before;
+        else EXPECT_LE(exchanges - before, 2 * of_one + 10) << "form " << form;  // some may need a correction
+        EXPECT_TRUE(form || s.error_of(a) < rounding);
+      }
+    }
+  });
 }
 
 TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {

@@ -10,6 +10,7 @@
 #include "ozr/data.h"
 #include "ozr/threaders.h"
 #include "support/matrices.h"
+#include "support/rounding.h"
 #include "support/run.h"
 #include "support/widths.h"
 
@@ -329,6 +330,15 @@ TEST(Data, LongConvolutionsOfWholeNumbersAreExact) {
         double due = 0;
         for (int i = std::max(0, k - ny + 1); i <= std::min(k, nx - 1); ++i) due += x[i] * y[k - i];
         ASSERT_EQ(z[k], due) << nx << " x " << ny << " " << k;
+      }
+      for (const int mode : other_roundings) {
+        const Threads use(4);
+        std::vector<double> other(z.size());
+        {
+          const Rounding rounding(mode);
+          ozr_conv_dconvolve(nx, x.data(), ny, y.data(), other.data());
+        }
+        EXPECT_TRUE(std::equal(z.begin(), z.begin() + results, other.begin())) << nx << " x " << ny << ", " << mode;
       }
       y.back() = std::nan("");  // reaches the last results alone
     }

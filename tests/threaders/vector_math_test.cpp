@@ -11,6 +11,7 @@
 #include "ozr/threaders.h"
 #include "support/child.h"
 #include "support/matrices.h"
+#include "support/rounding.h"
 #include "support/run.h"
 #include "support/widths.h"
 
@@ -191,25 +192,41 @@ TYPED_TEST(VectorMath, StaysWithinFourUnitsInTheLastPlace) {
 
 TYPED_TEST(VectorMath, KeepsItsDigitsHoweverTheProgramRounds) {
   using T = TypeParam;
-  constexpr int n = 100;
-  const auto a = random_vector<T>(n, 8);
-  std::vector<T> results[2][3];
-  for_each_width([&] {
-    for (const bool upward : {false, true}) {
-      auto& [sines, cosines, powers] = results[upward];
-      for (auto& r : results[upward]) r.resize(n);
-      std::fesetround(upward ? FE_UPWARD : FE_TONEAREST);
-      entry::waves(n, a.data(), sines.data(), cosines.data());
-      entry::power(n, a.data(), T(1.25), powers.data());
-      const int after = std::fegetround();
-      std::fesetround(FE_TONEAREST);
-      EXPECT_EQ(after, upward ? FE_UPWARD : FE_TONEAREST);
+  using R = real_t<T>;
+  constexpr int n = 400;
+  const Threads use(3);
+  auto a = random_vector<T>(n, 8);
+  if constexpr (!is_complex<T>)
+    for (T& x : a) x = std::abs(x);
+  const auto results = [&](int mode) {
+    std::vector<std::vector<T>> all(5, std::vector<T>(n));
+    const Rounding rounding(mode);
+    entry::log(n, a.data(), all[0].data());
+    entry::waves(n, a.data(), all[1].data(), all[2].data());
+    entry::power(n, a.data(), T(1.25), all[3].data());
+    if constexpr (is_complex<T>) {
+      std::vector<T> large = a;  // squares leave the range
+      const R unit = std::sqrt(std::numeric_limits<R>::max()) * 4;
+      for (T& x : large) x *= unit;
+      std::vector<R> sizes(n);
+      entry::magnitude(n, large.data(), sizes.data());
+      for (int i = 0; i < n; ++i) all[4][i] = sizes[i] / unit;
+    } else {
+      std::vector<std::complex<T>> points(n);
+      entry::phase(n, a.data(), points.data());
+      for (int i = 0; i < n; ++i) all[4][i] = points[i].real() - points[i].imag();
     }
-    for (int i = 0; i < n; ++i)
-      for (int which = 0; which < 3; ++which) {
-        const T due = results[0][which][i], got = results[1][which][i];
-        EXPECT_TRUE(std::abs(got - due) <= tolerance<T>() || std::isnan(std::real(due))) << which << " of " << a[i];
-      }
+    EXPECT_EQ(std::fegetround(), mode);
+    return all;
+  };
+  for_each_width([&] {
+    const auto due = results(FE_TONEAREST);
+    for (const int mode : other_roundings) {
+      const auto got = results(mode);
+      for (size_t which = 0; which < due.size(); ++which)
+        for (int i = 0; i < n; ++i)
+          EXPECT_LE(std::abs(got[which][i] - due[which][i]), tolerance<T>()) << which << " of " << a[i] << ", " << mode;
+    }
   });
 }
 

@@ -102,6 +102,8 @@ template <class I, class T> struct SolveOne { OZR_CQBX_SOLVE_ONE(OZR_FIELD, I, T
 template <class I, class T> struct SolveMany { OZR_CQBX_SOLVE_MANY(OZR_FIELD, I, T) };
 template <class I, class T> struct SolveOneVbsr { OZR_CQBX_SOLVE_ONE_VBSR(OZR_FIELD, I, T) };
 template <class I, class T> struct SolveManyVbsr { OZR_CQBX_SOLVE_MANY_VBSR(OZR_FIELD, I, T) };
+// Another record with these `arguments`, for the driver that takes fewer of them.
+#define OZR_CQBX_PART_OF(Record, LIST) Record<I, T>{OZR_BUT_FIRST(_ LIST(OZR_NEXT_MEMBER, I, T))}
 
 // D(result, exported name, name in C++, record, list, index, element). The result is the status once more.
 #define OZR_CQBX_FACTOR_DRIVERS(D, b, I, T, kind) \

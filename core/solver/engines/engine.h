@@ -82,9 +82,6 @@ class Engine : public Allocated {
     return std::nullopt;
   }
 
-  // y := op(B) x with the values last factored, if the engine has a way of its own.
-  virtual bool multiply(Op op, const T* x, T* y) { return false; }
-
  protected:
   SolverData<I>& data_;
 };

@@ -86,7 +86,6 @@ template <int64_t most>
 void Measure<I, T>::measure(int64_t columns, const T* b, const T* x, T* r, Quality* found) const {
   const SolverData<I>& data = system_.data;
   const int64_t n = data.order;
-  const bool multiplied = system_.multiply_by_engine(x, r, columns);
   std::array<std::array<SharedLargest, largest_sizes>, most> largest;
   std::atomic<bool> solved{true};
   run_hot_team(threads_for_pass(data, data.ja.size() * columns), [&](Team team) {
@@ -95,7 +94,7 @@ void Measure<I, T>::measure(int64_t columns, const T* b, const T* x, T* r, Quali
     bool solves = true;
     for (int64_t first = mine.first; first < mine.end(); first += at_once) {
       const Range rows{first, std::min(at_once, mine.end() - first)};
-      if (!multiplied) multiply_rows(data, system_.values, system_.op, x, rows, columns, r + first, n);
+      multiply_rows(data, system_.values, system_.op, x, rows, columns, r + first, n);
       solves &= find_largest(rows, columns, b, x, r, own.data());
     }
     for (int64_t c = 0; c < columns; ++c)

@@ -128,19 +128,6 @@ class Iteration : public Preconditioner<T> {
 }  // namespace
 
 template <class I, class T>
-void System<I, T>::multiply(const T* x, T* y, int64_t columns) const {
-  if (!multiply_by_engine(x, y, columns)) multiply_by_b(data, values, op, x, y, columns);
-}
-
-template <class I, class T>
-bool System<I, T>::multiply_by_engine(const T* x, T* y, int64_t columns) const {
-  if (!is_factored()) return false;
-  for (int64_t c = 0; c < columns; ++c)
-    if (!engine.multiply(op, x + c * data.order, y + c * data.order)) return false;
-  return true;
-}
-
-template <class I, class T>
 int iterate(const System<I, T>& system, int64_t nrhs, const T* b, T* x, int64_t digits, int64_t& steps) {
   Iteration<I, T> iteration(system, digits);
   if (!iteration.take_arrays()) return OZR_SOLVER_NO_MEMORY;
@@ -153,9 +140,7 @@ int iterate(const System<I, T>& system, int64_t nrhs, const T* b, T* x, int64_t 
   return result;
 }
 
-#define INSTANTIATE(I, T)       \
-  template struct System<I, T>; \
-  template int iterate(const System<I, T>&, int64_t, const T*, T*, int64_t, int64_t&);
+#define INSTANTIATE(I, T) template int iterate(const System<I, T>&, int64_t, const T*, T*, int64_t, int64_t&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

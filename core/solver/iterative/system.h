@@ -5,6 +5,7 @@
 
 #include "common/callback.h"
 #include "core/solver/engines/engine.h"
+#include "core/solver/iterative/product.h"
 #include "core/solver/iterative/verdict.h"
 #include "core/solver/prepare/scales.h"
 
@@ -42,9 +43,7 @@ struct System {
 
   // Or the factor is that of other values.
   bool is_factored() const { return values == data.factor->values.template as<T>(); }
-  void multiply(const T* x, T* y, int64_t columns = 1) const;
-  // False if the engine leaves that to others.
-  bool multiply_by_engine(const T* x, T* y, int64_t columns) const;
+  void multiply(const T* x, T* y) const { multiply_by_b(data, values, op, x, y); }
   int solve(int64_t nrhs, const T* b, T* x) const { return engine.solve({.op = op, .nrhs = nrhs, .b = b, .x = x}); }
 };
 

@@ -16,9 +16,11 @@ using solver::threaded::indefinite_factor, solver::threaded::method_in, solver::
 constexpr int piece_tag = 97;
 
 // The driver's arguments become those of this rank: off rank 0 they are pointed at the store.
-template <class I, class T, class Arguments>
+template <class I, class T>
 class Driver {
  public:
+  using Arguments = threaded::FactorVbsr<I, T>;  // begins with those for blocks of one size
+
   Driver(const Comm& comm, const Arguments& a)
       : comm_(comm),
         a_(a),
@@ -32,8 +34,9 @@ class Driver {
   int64_t run() {
     OZR_ROAD("cluster.factor.block");
     if (comm_.root())
-      facts_ = {a_.ready_flag[0] != 0, entries(a_.map_column_start) + entries(a_.u_map_column_start),
-                a_.update_list_start[panels_], a_.row_start != nullptr, given_value_starts()};
+      facts_ = {a_.ready_flag[0] != 0,         entries(a_.map_column_start) + entries(a_.u_map_column_start),
+                a_.update_list_start[panels_], a_.row_start != nullptr,
+                a_.block_first != nullptr,     a_.vbsr_input_value_start != nullptr};
     comm_.broadcast(&facts_.blocks_by_rows, sizeof facts_ / sizeof(int64_t));
     real_t<T> sizes[2] = {};
     if (comm_.root()) sizes[0] = *a_.fct_tolerance, sizes[1] = lost_size();
@@ -46,7 +49,6 @@ class Driver {
   }
 
  private:
-  static constexpr bool varying = requires(Arguments a) { a.block_first; };
   static solver::Ledger& uncounted() {
     static thread_local solver::Ledger ledger;
     return ledger;
@@ -55,10 +57,6 @@ class Driver {
     return starts == a_.map_column_start || method_.has_u() ? starts[n_] - 1 : 0;
   }
   real_t<T> lost_size() const { return a_.ready_flag[1] < 0 ? -threaded::FloatWord::read(a_.ready_flag[1]) : 0; }
-  int64_t given_value_starts() const {
-    if constexpr (varying) return a_.vbsr_input_value_start != nullptr;
-    else return 0;
-  }
 
   // Which elements of rank 0's array a rank gets: all, the row lists of its panels, or its columns of the value maps.
   enum class Part { whole, lists, l_map, u_map, both_maps };
@@ -166,9 +164,9 @@ class Driver {
     deal.add(a_.update_row_count, s.update_row_count, facts_.updates);
     if (method_.has_u()) deal.add(a_.u_column_start, s.u_column_start, n_ + 1);
     if (method_.has_u()) deal.add(a_.u_map_column_start, s.u_map_column_start, n_ + 1);
-    if (facts_.has_rows && !varying) deal.add(a_.row_start, s.row_start, n_ + 1);
+    if (facts_.has_rows && !facts_.varying) deal.add(a_.row_start, s.row_start, n_ + 1);
     if (facts_.has_rows || scaled_) deal.add(a_.col_index, s.col_index, facts_.entries);
-    if constexpr (varying) {
+    if (facts_.varying) {
       deal.add(a_.block_first, s.block_first, n_ + 1);
       deal.add(a_.vbsr_value_start, s.vbsr_value_start, n_ + 1);
       if (facts_.has_value_starts) deal.add(a_.vbsr_input_value_start, s.vbsr_input_value_start, facts_.entries);
@@ -193,7 +191,7 @@ class Driver {
     auto& s = store_;
     Deal deal(*this, first);
     deal.add(a_.supernode_index, s.supernode_index, Part::lists);
-    if constexpr (varying) deal.add(a_.vbsr_row_offset, s.vbsr_row_offset, Part::lists);
+    if (facts_.varying) deal.add(a_.vbsr_row_offset, s.vbsr_row_offset, Part::lists);
     deal.add(a_.map_factor_pos, s.map_factor_pos, Part::l_map);
     if (method_.has_u()) deal.add(a_.u_map_factor_pos, s.u_map_factor_pos, Part::u_map);
     deal.add(a_.map_input_pos, s.map_input_pos, Part::both_maps);
@@ -235,10 +233,9 @@ class Driver {
   }
 
   bool share_values() {
-    int64_t count = facts_.entries * *a_.block_size * *a_.block_size;
-    if constexpr (varying) count = *a_.value_count;
     Deal deal(*this, true);
-    deal.add(a_.values, store_.values, count);
+    deal.add(a_.values, store_.values,
+             facts_.varying ? *a_.value_count : facts_.entries * *a_.block_size * *a_.block_size);
     if (scaled_) deal.add(a_.scale_factors, store_.scale_factors, (method_.has_u() ? 2 : 1) * n_);
     return deal.run();
   }
@@ -270,7 +267,7 @@ class Driver {
                               .col_index = a_.col_index,
                               .map_input_row = a_.map_input_row,
                               .new_to_old = a_.new_to_old};
-    if constexpr (varying) input.vbsr_input_value_start = facts_.has_value_starts ? a_.vbsr_input_value_start : nullptr;
+    if (facts_.has_value_starts) input.vbsr_input_value_start = a_.vbsr_input_value_start;
     int64_t work = 0;
     for (int level = 0; level < share.levels(); ++level)
       for (int64_t k = share.run(level).first; k < share.run(level).end(); ++k) {
@@ -329,23 +326,24 @@ class Driver {
   threaded::RankStore<I, T>& store_;
   solver::Ledger& ledger_;
   struct {
-    int64_t blocks_by_rows, entries, updates, has_rows, has_value_starts;
+    int64_t blocks_by_rows, entries, updates, has_rows, varying, has_value_starts;
   } facts_{};  // what only rank 0 knows
   Distribution<I> tables_;
 };
 
-template <template <class, class> class Arguments, class I, class T>
-I factor(const Arguments<I, T>& a) {
+template <class I, class T>
+I factor(const threaded::FactorVbsr<I, T>& a) {
   *a.replaced_pivots = *a.positive_pivots = *a.negative_pivots = 0;
   const std::optional<Comm> comm = Comm::of_caller(a.comm);
-  return *a.status = comm ? Driver<I, T, Arguments<I, T>>(*comm, a).run() : int{OZR_CLUSTER_NO_MPI};
+  return *a.status = comm ? Driver<I, T>(*comm, a).run() : int{OZR_CLUSTER_NO_MPI};
 }
 
 }  // namespace
 
-using threaded::Factor, threaded::FactorVbsr;
-#define EXPORT_ONE(result, name, body, ...) OZR_EXPORT_DRIVER(result, name, cluster::body, __VA_ARGS__)
-#define EXPORT(b, I, R) OZR_CQBX_REAL_AND_COMPLEX(OZR_CQBX_FACTOR_DRIVERS, EXPORT_ONE, b, I, R)
+using threaded::FactorVbsr;
+#define EXPORT_AS(result, name, body, Record, ...) \
+  OZR_EXPORT_DRIVER(result, name, cluster::body, FactorVbsr, __VA_ARGS__)
+#define EXPORT(b, I, R) OZR_CQBX_REAL_AND_COMPLEX(OZR_CQBX_FACTOR_DRIVERS, EXPORT_AS, b, I, R)
 OZR_FOR_SOLVER(EXPORT)
 
 }  // namespace ozr::cluster

@@ -11,16 +11,17 @@
 namespace ozr::cluster {
 namespace {
 
-template <class I, class T>
+template <class I, class R>
 class Assembly {
  public:
-  Assembly(const Comm& comm, const threaded::AssembleArguments<I, real_t<T>>& a)
+  Assembly(const Comm& comm, const threaded::AssembleArguments<I, R>& a)
       : comm_(comm),
         a_(a),
         n_(*a.n),
         ranks_(comm.size()),
         size_(block_size(a.params)),
-        given_{own_rows(a.params), a.ia, a.ja, reinterpret_cast<const T*>(a.values)},
+        reals_(reals_of_type(*a.type)),
+        given_{own_rows(a.params), a.ia, a.ja, a.values},
         base_(a.params[OZR_SOLVER_ZERO_BASED] == 1 ? 0 : 1) {}
 
   int run() {
@@ -57,7 +58,7 @@ class Assembly {
   struct Rows {
     Range rows;
     const I *ia, *ja;
-    const T* values;
+    const R* values;
 
     int64_t before(int64_t row) const {
       return rows.empty() ? 0 : ia[std::clamp<int64_t>(row - rows.first, 0, rows.count)] - ia[0];
@@ -67,15 +68,15 @@ class Assembly {
   // The rows of this rank's part, counted from 1.
   struct Owned {
     WorkArray<I> ia, ja;
-    WorkArray<T> values;
+    WorkArray<R> values;
     int64_t room = 0;
   };
 
   Range mine() const { return parts_[comm_.rank()]; }
-  int64_t block() const { return size_ * size_; }
+  int64_t block() const { return size_ * size_ * reals_; }  // reals
   bool take(Owned& rows, int64_t entries) const {
     if (entries >= std::numeric_limits<I>::max()) return false;
-    rows = {WorkArray<I>(mine().count + 1), WorkArray<I>(entries), WorkArray<T>(entries * block()), entries};
+    rows = {WorkArray<I>(mine().count + 1), WorkArray<I>(entries), WorkArray<R>(entries * block()), entries};
     return rows.ia && rows.ja && rows.values;
   }
   void entries_to_values() const {
@@ -138,11 +139,13 @@ class Assembly {
     Owned result;
     if (!take_for_sum(result, sum, term)) return false;
     const I zero = 0, rows = mine().count, room = result.room;
-    const T one = 1;
     I info = 0;
-    entry::csradd("N", &zero, &zero, &rows, a_.n, sum.values.data(), sum.ja.data(), sum.ia.data(), &one,
-                  term.values.data(), term.ja.data(), term.ia.data(), result.values.data(), result.ja.data(),
-                  result.ia.data(), &room, &info);
+    const auto add = [&]<class T>(T one) {
+      const auto values = [](const Owned& x) { return reinterpret_cast<T*>(x.values.data()); };
+      entry::csradd("N", &zero, &zero, &rows, a_.n, values(sum), sum.ja.data(), sum.ia.data(), &one, values(term),
+                    term.ja.data(), term.ia.data(), values(result), result.ja.data(), result.ia.data(), &room, &info);
+    };
+    reals_ == 2 ? add(std::complex<R>(1)) : add(R(1));
     sum = std::move(result);
     return info == 0;
   }
@@ -151,7 +154,7 @@ class Assembly {
   bool merge(Owned& sum, const Owned& term) const {
     Owned result;
     const bool taken = take_for_sum(result, sum, term);
-    const WorkArray<std::pair<I, const T*>> row(result.room);
+    const WorkArray<std::pair<I, const R*>> row(result.room);
     if (!taken || !row) return false;
     int64_t count = 0;
     for (int64_t i = 0; i < mine().count; ++i) {
@@ -163,7 +166,7 @@ class Assembly {
       for (const auto* entry = row.data(); entry != end; ++entry) {
         if (entry == row.data() || entry->first != entry[-1].first) {
           result.ja[count] = entry->first;
-          std::fill_n(&result.values[count++ * block()], block(), T(0));
+          std::fill_n(&result.values[count++ * block()], block(), R(0));
         }
         for (int64_t k = 0; k < block(); ++k) result.values[(count - 1) * block() + k] += entry->second[k];
       }
@@ -181,7 +184,7 @@ class Assembly {
     if (total >= std::numeric_limits<I>::max()) return OZR_SOLVER_NO_MEMORY;
     const int64_t here = comm_.root();
     Result<I> ia = take_result<I>(here * (n_ + 1)), ja = take_result<I>(here * total);
-    Result<T> values = take_result<T>(here * total * block());
+    Result<R> values = take_result<R>(here * total * block());
     const WorkArray<int64_t> lengths(ranks_), firsts(ranks_);
     if (!comm_.agree_on_success(ia && ja && values && lengths && firsts)) return OZR_SOLVER_NO_MEMORY;
 
@@ -204,18 +207,20 @@ class Assembly {
     for (int64_t p = 0; p < total; ++p) {
       ja[p] += 1 - base;
       for (int64_t i = 1; base_ == 0 && i < size_; ++i)
-        for (int64_t j = 0; j < i; ++j)
-          std::swap(values[p * block() + i * size_ + j], values[p * block() + j * size_ + i]);
+        for (int64_t j = 0; j < i; ++j) {
+          R* const left = &values[p * block() + (i * size_ + j) * reals_];
+          std::swap_ranges(left, left + reals_, &values[p * block() + (j * size_ + i) * reals_]);
+        }
     }
     *a_.whole_ia = ia.release();
     *a_.whole_ja = ja.release();
-    *a_.whole_values = reinterpret_cast<real_t<T>*>(values.release());
+    *a_.whole_values = values.release();
     return OZR_SOLVER_SUCCESS;
   }
 
   const Comm& comm_;
-  const threaded::AssembleArguments<I, real_t<T>>& a_;
-  const int64_t n_, ranks_, size_;
+  const threaded::AssembleArguments<I, R>& a_;
+  const int64_t n_, ranks_, size_, reals_;
   const Rows given_;
   const int64_t base_;
   const WorkArray<Range> ranges_{ranks_}, parts_{ranks_};  // as given, and as cut anew
@@ -224,7 +229,8 @@ class Assembly {
 
 template <class I, class R>
 void assemble(const threaded::AssembleArguments<I, R>& a) {
-  with_comm_and_element<R>(a, [&]<class T>(const Comm& comm, T) { return Assembly<I, T>(comm, a).run(); });
+  const std::optional<Comm> comm = Comm::of_caller(a.comm);
+  *a.error = comm ? Assembly<I, R>(*comm, a).run() : OZR_CLUSTER_NO_MPI;
 }
 
 }  // namespace

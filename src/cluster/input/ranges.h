@@ -18,13 +18,8 @@ int64_t block_size(const I* params) {
   return std::max<I>(params[OZR_SOLVER_BLOCKS], 1);
 }
 
-// body(comm, element) with the element of this type of matrix; sets the error that it gives.
-template <class R, class Arguments, class Body>
-void with_comm_and_element(const Arguments& a, Body body) {
-  const std::optional<Comm> comm = Comm::of_caller(a.comm);
-  const bool complex = *a.type == 3 || solver::is_complex_type(*a.type);
-  *a.error = !comm ? OZR_CLUSTER_NO_MPI : complex ? body(*comm, std::complex<R>()) : body(*comm, R());
-}
+// The reals in a value of this type of matrix.
+inline int64_t reals_of_type(int64_t type) { return type == 3 || solver::is_complex_type(type) ? 2 : 1; }
 
 struct FreeResult {
   void operator()(void* block) const { ozr_serv_free(block); }

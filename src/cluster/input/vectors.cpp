@@ -1,4 +1,4 @@
-// Right sides to rank 0 and solutions back, a column at a time; and a product with the matrix, shared by the ranks.
+// Right sides to rank 0 and solutions back, some columns at a time; and a product with the matrix, shared by the ranks.
 #include "cluster/input/ranges.h"
 #include "common/road.h"
 #include "common/work.h"
@@ -8,43 +8,60 @@
 namespace ozr::cluster {
 namespace {
 
-template <class I>
-Range own_scalars(const I* params) {
-  return {own_rows(params).first * block_size(params), own_rows(params).count * block_size(params)};
+// Right sides or solutions, counted in reals. So many travel together as make about 1 MB.
+struct Columns {
+  int64_t n, count, at_once;
+  Range own;
+};
+template <class R, class Arguments>
+Columns columns_of(const Arguments& a) {
+  const int64_t size = block_size(a.params) * reals_of_type(*a.type), n = *a.n * size;
+  const int64_t fit = (1 << 20) / sizeof(R) / std::max<int64_t>(n, 1);
+  const Range rows = own_rows(a.params);
+  return {n, *a.nrhs, std::min<int64_t>(std::max<int64_t>(fit, 1), *a.nrhs), {rows.first * size, rows.count * size}};
+}
+
+template <class I, class R>
+int sum_pieces(const Comm& comm, const threaded::AssembleRhsArguments<I, R>& a) {
+  const Columns c = columns_of<R>(a);
+  const WorkArray<R> some(c.n * c.at_once);
+  Result<R> whole = take_result<R>(comm.root() ? c.n * c.count : 0);
+  if (!comm.agree_on_success(some && whole)) return OZR_SOLVER_NO_MEMORY;
+  std::fill_n(some.data(), c.n * c.at_once, R(0));
+  for (int64_t first = 0; first < c.count; first += c.at_once) {
+    const int64_t count = std::min(c.at_once, c.count - first);
+    for (int64_t j = 0; j < count; ++j)
+      std::copy_n(a.piece + (first + j) * c.own.count, c.own.count, some.data() + j * c.n + c.own.first);
+    comm.reduce(some.data(), comm.root() ? &whole[first * c.n] : nullptr, count * c.n);
+  }
+  if (comm.root()) *a.whole = whole.release();
+  return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class R>
+int hand_out(const Comm& comm, const threaded::DistributeArguments<I, R>& a) {
+  const Columns c = columns_of<R>(a);
+  const WorkArray<R> room(comm.root() ? 0 : c.n * c.at_once);
+  if (!comm.agree_on_success(static_cast<bool>(room))) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t first = 0; first < c.count; first += c.at_once) {
+    const int64_t count = std::min(c.at_once, c.count - first);
+    const R* const some = comm.root() ? a.whole + first * c.n : room.data();
+    comm.broadcast(some, count * c.n);
+    for (int64_t j = 0; j < count; ++j)
+      std::copy_n(some + j * c.n + c.own.first, c.own.count, a.piece + (first + j) * c.own.count);
+  }
+  return OZR_SOLVER_SUCCESS;
 }
 
 template <class I, class R>
 void assemble_rhs(const threaded::AssembleRhsArguments<I, R>& a) {
-  with_comm_and_element<R>(a, [&]<class T>(const Comm& comm, T) -> int {
-    const int64_t n = *a.n * block_size(a.params);
-    const Range mine = own_scalars(a.params);
-    const WorkArray<T> column(n);
-    Result<T> whole = take_result<T>(comm.root() ? n * *a.nrhs : 0);
-    if (!comm.agree_on_success(column && whole)) return OZR_SOLVER_NO_MEMORY;
-    std::fill_n(column.data(), n, T(0));
-    for (int64_t j = 0; j < *a.nrhs; ++j) {
-      std::copy_n(reinterpret_cast<const T*>(a.piece) + j * mine.count, mine.count, column.data() + mine.first);
-      comm.reduce(column.data(), comm.root() ? &whole[j * n] : nullptr, n);
-    }
-    if (comm.root()) *a.whole = reinterpret_cast<R*>(whole.release());
-    return OZR_SOLVER_SUCCESS;
-  });
+  const std::optional<Comm> comm = Comm::of_caller(a.comm);
+  *a.error = comm ? sum_pieces(*comm, a) : OZR_CLUSTER_NO_MPI;
 }
-
 template <class I, class R>
 void distribute(const threaded::DistributeArguments<I, R>& a) {
-  with_comm_and_element<R>(a, [&]<class T>(const Comm& comm, T) -> int {
-    const int64_t n = *a.n * block_size(a.params);
-    const Range mine = own_scalars(a.params);
-    const WorkArray<T> room(comm.root() ? 0 : n);
-    if (!comm.agree_on_success(static_cast<bool>(room))) return OZR_SOLVER_NO_MEMORY;
-    for (int64_t j = 0; j < *a.nrhs; ++j) {
-      const T* const column = comm.root() ? reinterpret_cast<const T*>(a.whole) + j * n : room.data();
-      comm.broadcast(column, n);
-      std::copy_n(column + mine.first, mine.count, reinterpret_cast<T*>(a.piece) + j * mine.count);
-    }
-    return OZR_SOLVER_SUCCESS;
-  });
+  const std::optional<Comm> comm = Comm::of_caller(a.comm);
+  *a.error = comm ? hand_out(*comm, a) : OZR_CLUSTER_NO_MPI;
 }
 
 template <class I, class T>
