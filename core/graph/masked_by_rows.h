@@ -43,11 +43,11 @@ struct ColumnSum {
 
 // `column_bits` and `row_bits` (columns and rows of B) are all 0 between calls; `sums` has room for a row of C.
 // Gives the number of zombies made.
-template <class Out, class I, class V>
+template <class Out, class I>
 int64_t masked_row_by_rows(int64_t i, const MaskedProduct& m, uint64_t* column_bits, void* sums, uint64_t* row_bits) {
   const AnyIndex a_ptr(m.a.ptr, m.wide_pointers), b_ptr(m.b_rows.ptr, m.wide_pointers), c_ptr(m.c_ptr, m.wide_pointers);
   const auto *a_idx = static_cast<const I*>(m.a.idx), *b_idx = static_cast<const I*>(m.b_rows.idx);
-  const auto *a_values = static_cast<const V*>(m.a.values), *b_values = static_cast<const V*>(m.b_rows.values);
+  const auto *a_values = static_cast<const Out*>(m.a.values), *b_values = static_cast<const Out*>(m.b_rows.values);
   I* c_idx = static_cast<I*>(m.c_idx);
   Out* c_values = static_cast<Out*>(m.c_values);
   const SpreadRow<ColumnSum<Out>> row{column_bits, static_cast<ColumnSum<Out>*>(sums)};
@@ -62,7 +62,7 @@ int64_t masked_row_by_rows(int64_t i, const MaskedProduct& m, uint64_t* column_b
       if (met.has(a_idx[k])) continue;
       met.set(a_idx[k]);
     }
-    const Out factor = a_values ? convert<Out>(a_values[k]) : Out(1);
+    const Out factor = a_values ? a_values[k] : Out(1);
     constexpr int64_t most = 256;
     for (int64_t start = b_ptr[a_idx[k]], stop = b_ptr[a_idx[k] + 1]; start < stop; start += most) {
       int32_t list[most];
@@ -70,7 +70,7 @@ int64_t masked_row_by_rows(int64_t i, const MaskedProduct& m, uint64_t* column_b
       for (int64_t n = 0; n < found; ++n) {
         const int64_t j = start + list[n];
         ColumnSum<Out>& column = row.values[b_idx[j]];
-        const Out term = b_values ? multiply(factor, convert<Out>(b_values[j])) : factor;
+        const Out term = b_values ? multiply(factor, b_values[j]) : factor;
         column.sum = add(column.sum, Sum<Out>(term));
         ++column.terms;
       }

@@ -13,7 +13,7 @@
 
 namespace ozr::kernel {
 
-// Without values every entry counts as 1.
+// Values have the result's type. Without them every entry counts as 1.
 struct CompressedRows {
   const void *ptr, *idx, *values;
 };
@@ -51,36 +51,36 @@ template <class I>
 }
 
 // Adds up the terms of row i, each where `marker` has its column's place.
-template <class Out, class P, class I, class V, class T>
+template <class P, class I, class Out, class T>
 [[gnu::always_inline]] inline void sum_terms(int64_t i, const CompressedRows& a, const CompressedRows& b,
                                              const int64_t* marker, T* sums) {
   const auto *a_ptr = static_cast<const P*>(a.ptr), *b_ptr = static_cast<const P*>(b.ptr);
   const auto *a_idx = static_cast<const I*>(a.idx), *b_idx = static_cast<const I*>(b.idx);
-  const auto *a_values = static_cast<const V*>(a.values), *b_values = static_cast<const V*>(b.values);
+  const auto *a_values = static_cast<const Out*>(a.values), *b_values = static_cast<const Out*>(b.values);
   for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
-    const Out factor = convert<Out>(a_values[k]);
+    const Out factor = a_values[k];
     for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
       T& sum = sums[marker[b_idx[j]]];
-      sum = add(sum, static_cast<T>(multiply(factor, convert<Out>(b_values[j]))));
+      sum = add(sum, static_cast<T>(multiply(factor, b_values[j])));
     }
   }
 }
 
 // The same for a row of `count` places from `start` on, for so many terms that sums of C's type would lose digits.
 // False without memory.
-template <class Out, class P, class I, class V>
+template <class Out, class P, class I>
 [[gnu::noinline]] bool sum_many_terms(int64_t i, const CompressedRows& a, const CompressedRows& b,
                                       const int64_t* marker, Out* values, int64_t start, int64_t count) {
   const WorkArray<Sum<Out>> sums(count);
   if (!sums) return false;
   std::fill_n(sums.data(), count, 0);
-  sum_terms<Out, P, I, V>(i, a, b, marker, sums.data() - start);
+  sum_terms<P, I, Out>(i, a, b, marker, sums.data() - start);
   std::copy_n(sums.data(), count, values + start);
   return true;
 }
 
 // Fills rows whose places are known, columns ascending.
-template <class Out, class P, class I, class V>
+template <class Out, class P, class I>
 void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, const CompressedRows& b,
                        const void* c_ptr_any, void* c_idx_any, void* c_values_any, int64_t* marker) {
   const auto *a_ptr = static_cast<const P*>(a.ptr), *b_ptr = static_cast<const P*>(b.ptr);
@@ -104,10 +104,10 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
     for (int64_t p = start; p < filled; ++p) marker[c_idx[p]] = p;
     if constexpr (!std::is_same_v<Out, Sum<Out>>)
       if (a_ptr[i + 1] - a_ptr[i] > most_terms &&
-          sum_many_terms<Out, P, I, V>(i, a, b, marker, c_values, start, filled - start))
+          sum_many_terms<Out, P, I>(i, a, b, marker, c_values, start, filled - start))
         continue;
     std::fill(c_values + start, c_values + filled, Out(0));
-    sum_terms<Out, P, I, V>(i, a, b, marker, c_values);
+    sum_terms<P, I, Out>(i, a, b, marker, c_values);
   }
 }
 
@@ -156,14 +156,14 @@ struct DotProduct {
 };
 
 // A row of A, spread out, times the columns of B.
-template <class Out, bool a_valued, bool b_valued, class I, class V>
+template <class Out, bool a_valued, bool b_valued, class I>
 struct RowTimesColumns {
   SpreadRow<Out> row;
   const I* idx;
-  const V* values;
+  const Out* values;
 
   RowTimesColumns(const MaskedProduct& m, SpreadRow<Out> row_)
-      : row(row_), idx(static_cast<const I*>(m.b.idx)), values(static_cast<const V*>(m.b.values)) {}
+      : row(row_), idx(static_cast<const I*>(m.b.idx)), values(static_cast<const Out*>(m.b.values)) {}
 
   template <class T>
   [[gnu::always_inline]] void meet(int64_t j, DotProduct<T>& product) const {
@@ -172,7 +172,7 @@ struct RowTimesColumns {
       product.terms += row.has(l);
     } else if (row.has(l)) {
       ++product.terms;
-      const Out right = b_valued ? convert<Out>(values[j]) : Out(1);
+      const Out right = b_valued ? values[j] : Out(1);
       product.sum = add(product.sum, T(a_valued ? multiply(row.values[l], right) : right));
     }
   }
@@ -200,10 +200,10 @@ bool column_ascends(uint8_t* column_order, int64_t place, const I* first, const 
 
 // Row i of A times a column of B that is long, or far longer than the row. A column with most vertices of a graph would
 // be read whole for most rows, and is searched for their few entries instead. Apart, it leaves others their registers.
-template <class Out, bool a_valued, bool b_valued, class I, class V>
+template <class Out, bool a_valued, bool b_valued, class I>
 [[gnu::noinline]] DotProduct<Out> long_product(const MaskedProduct& m, SpreadRow<Out> row, int64_t i, int64_t start,
                                                int64_t stop) {
-  const RowTimesColumns<Out, a_valued, b_valued, I, V> b(m, row);
+  const RowTimesColumns<Out, a_valued, b_valued, I> b(m, row);
   const AnyIndex a_ptr(m.a.ptr, m.wide_pointers);
   const I* a = static_cast<const I*>(m.a.idx) + a_ptr[i];
   const int64_t count = a_ptr[i + 1] - a_ptr[i];
@@ -227,12 +227,12 @@ inline int64_t next_filled_row(const AnyIndex& ptr, int64_t row, int64_t end) {
   return row;
 }
 
-template <class Out, bool a_valued, bool b_valued, class I, class V>
+template <class Out, bool a_valued, bool b_valued, class I>
 int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRow<Out> row) {
   const AnyIndex a_ptr(m.a.ptr, m.wide_pointers), b_ptr(m.b.ptr, m.wide_pointers), c_ptr(m.c_ptr, m.wide_pointers);
   const auto* a_idx = static_cast<const I*>(m.a.idx);
-  const auto* a_values = static_cast<const V*>(m.a.values);
-  const RowTimesColumns<Out, a_valued, b_valued, I, V> b(m, row);
+  const auto* a_values = static_cast<const Out*>(m.a.values);
+  const RowTimesColumns<Out, a_valued, b_valued, I> b(m, row);
   I* c_idx = static_cast<I*>(m.c_idx);
   Out* c_values = static_cast<Out*>(m.c_values);
 
@@ -256,7 +256,7 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
     for (int64_t k = a_start; k < a_stop; ++k) {
       if constexpr (a_valued) {
         Out& value = row.values[a_idx[k]];
-        value = add(row.has(a_idx[k]) ? value : Out(0), convert<Out>(a_values[k]));  // repeated entries add up
+        value = add(row.has(a_idx[k]) ? value : Out(0), a_values[k]);  // repeated entries add up
       }
       row.set(a_idx[k]);
     }
@@ -266,7 +266,7 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
       if (!masked_out<Out>(m, k)) {
         const auto [start, stop] = b_ptr.ends(c_idx[k]);
         product = __builtin_expect(stop - start > longest, false)
-                      ? long_product<Out, a_valued, b_valued, I, V>(m, row, i, start, stop)
+                      ? long_product<Out, a_valued, b_valued, I>(m, row, i, start, stop)
                       : b.template read<Out>(start, stop);
       }
       if constexpr (!a_valued && !b_valued) product.sum = static_cast<Out>(product.terms);
@@ -282,13 +282,13 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
 }
 
 // `bits` are all 0 at first; `values` has room for a whole row. Gives the number of zombies made.
-template <class Out, class I, class V>
+template <class Out, class I>
 int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, uint64_t* bits, void* values) {
   const SpreadRow<Out> row{bits, static_cast<Out*>(values)};
-  if (m.a.values && m.b.values) return masked_rows<Out, true, true, I, V>(first, end, m, row);
-  if (m.a.values) return masked_rows<Out, true, false, I, V>(first, end, m, row);
-  if (m.b.values) return masked_rows<Out, false, true, I, V>(first, end, m, row);
-  return masked_rows<Out, false, false, I, Out>(first, end, m, row);  // no values, whatever their type
+  if (m.a.values && m.b.values) return masked_rows<Out, true, true, I>(first, end, m, row);
+  if (m.a.values) return masked_rows<Out, true, false, I>(first, end, m, row);
+  if (m.b.values) return masked_rows<Out, false, true, I>(first, end, m, row);
+  return masked_rows<Out, false, false, I>(first, end, m, row);
 }
 
 // Keeps the entries that `keep(row, place)` wants, in their order, and gives their number. Rows start at place 0.

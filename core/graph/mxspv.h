@@ -7,7 +7,6 @@
 #include <bit>
 #include <cstdint>
 
-#include "common/any_index.h"
 #include "core/graph/balance.h"
 #include "core/graph/mxv.h"
 
@@ -67,20 +66,17 @@ struct RowTable {
 
 // A by columns, and the entries of x.
 struct SelectedColumns {
-  AnyIndex col_ptr;
-  const void *row_idx, *values;
+  const void *col_ptr, *row_idx, *values;
   int64_t count;
   const void *x_idx, *x_values;
 };
 
-template <class I>
+template <class P, class I>
 int64_t count_terms(const SelectedColumns& a) {
+  const P* col_ptr = static_cast<const P*>(a.col_ptr);
   const I* x_idx = static_cast<const I*>(a.x_idx);
   int64_t terms = 0;
-  for (int64_t k = 0; k < a.count; ++k) {
-    const auto [first, end] = a.col_ptr.ends(x_idx[k]);
-    terms += std::max<int64_t>(end - first, 0);
-  }
+  for (int64_t k = 0; k < a.count; ++k) terms += std::max<int64_t>(col_ptr[x_idx[k] + 1] - col_ptr[x_idx[k]], 0);
   return terms;
 }
 
@@ -94,34 +90,35 @@ struct Found {
 };
 
 // Terms are taken in the order of x and of the stored columns: real sums depend on it, and `any` keeps the first.
-template <class Semiring, class Out, class I, class V, bool valued>
+template <class Semiring, class Out, class P, class I, bool valued>
 Found collect(const SelectedColumns& a, const RowTable& table) {
   constexpr bool all_one = std::is_same_v<Semiring, AnyPair>;  // which nobody needs to keep
   constexpr int64_t ahead = 8;                                 // columns lie anywhere
   constexpr bool keeps_first = std::is_base_of_v<AnyTimes, Semiring>;
+  const P* col_ptr = static_cast<const P*>(a.col_ptr);
   const I *row_idx = static_cast<const I*>(a.row_idx), *x_idx = static_cast<const I*>(a.x_idx);
-  const V *values = static_cast<const V*>(a.values), *x_values = static_cast<const V*>(a.x_values);
+  const Out *values = static_cast<const Out*>(a.values), *x_values = static_cast<const Out*>(a.x_values);
   using Result = Collected<Semiring, Out>;
   Result* results = static_cast<Result*>(table.values);
   I* const list = static_cast<I*>(table.list);
-  return table.with([=, count = a.count, col_ptr = a.col_ptr](auto rows) {
+  return table.with([=, count = a.count](auto rows) {
     int64_t found = 0;
     for (int64_t k = 0; k < count; ++k) {
-      const auto [first, end] = col_ptr.ends(x_idx[k]);
+      const int64_t first = col_ptr[x_idx[k]], end = col_ptr[x_idx[k] + 1];
       if (end < first) return Found{found, false};
       if (k + ahead < count) __builtin_prefetch(row_idx + col_ptr[x_idx[k + ahead]]);
-      const V x = all_one ? V(1) : x_values[k];
+      const Out x = all_one ? Out(1) : x_values[k];
       for (int64_t j = first; j < end; ++j) {
         const I row = row_idx[j];
         if (!rows.template takes<keeps_first>(row)) continue;
         const int64_t place = rows.place(row);
         if (rows.has(place)) {
           if constexpr (!keeps_first)
-            results[place] = Semiring::combine(results[place], Result(mxv_term<Semiring, Out, valued>(values, j, x)));
+            results[place] = Semiring::combine(results[place], Result(mxv_term<Semiring, valued>(values, j, x)));
         } else {
           rows.add(row, place);
           list[found++] = row;
-          if constexpr (!all_one) results[place] = mxv_term<Semiring, Out, valued>(values, j, x);
+          if constexpr (!all_one) results[place] = mxv_term<Semiring, valued>(values, j, x);
         }
       }
     }

@@ -10,10 +10,10 @@
 namespace ozr::kernel {
 
 // The value of one stored entry times its vector entry; by structure alone the matrix value is not read.
-template <class Semiring, class Out, bool valued, class V>
-constexpr auto mxv_term(const V* values, int64_t entry, V x) {
-  if constexpr (valued) return Semiring::term(convert<Out>(values[entry]), convert<Out>(x));
-  else return convert<Out>(x);
+template <class Semiring, bool valued, class Out>
+constexpr auto mxv_term(const Out* values, int64_t entry, Out x) {
+  if constexpr (valued) return Semiring::term(values[entry], x);
+  else return x;
 }
 
 // How the terms of a row are made and combined. Sums of min-plus need not be kept within 32 bits one by one.
@@ -27,8 +27,8 @@ struct InRows<MinPlus, Out, true> : WideMinPlus {
 };
 
 // `ahead` asks for entries of x so many entries of A before they are needed.
-template <class Semiring, class Out, class P, class I, class V, bool valued, bool accumulate, int ahead>
-void mxv_rows(int64_t first, int64_t end, Out* y, const P* row_ptr, const I* col_idx, const V* values, const V* x) {
+template <class Semiring, class Out, class P, class I, bool valued, bool accumulate, int ahead>
+void mxv_rows(int64_t first, int64_t end, Out* y, const P* row_ptr, const I* col_idx, const Out* values, const Out* x) {
   using Rows = InRows<Semiring, Out, valued>;
   using Sum = typename Rows::Sum;
   const auto combine_terms = [&](int64_t j, int64_t stop) {
@@ -36,7 +36,7 @@ void mxv_rows(int64_t first, int64_t end, Out* y, const P* row_ptr, const I* col
     Sum even = Semiring::template identity<Out>, odd = even;
     const auto combine = [&](Sum & result, int64_t entry) __attribute__((always_inline)) {
       if constexpr (ahead > 0) __builtin_prefetch(x + col_idx[entry + ahead]);
-      result = Semiring::combine(result, Sum(mxv_term<Rows, Out, valued>(values, entry, x[col_idx[entry]])));
+      result = Semiring::combine(result, Sum(mxv_term<Rows, valued>(values, entry, x[col_idx[entry]])));
     };
     if constexpr (!in_turn) {
       for (; j < stop; ++j) combine(even, j);
@@ -69,35 +69,35 @@ void mxv_rows(int64_t first, int64_t end, Out* y, const P* row_ptr, const I* col
 
 // y(i) for first <= i < end. `accumulate` combines it with the old y(i). `scattered` says that x is larger than the
 // nearest caches: its entries lie anywhere, and are asked for as far as this range knows what comes.
-template <class Semiring, class Out, class P, class I, class V, bool valued, bool accumulate>
+template <class Semiring, class Out, class P, class I, bool valued, bool accumulate>
 void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, const void* col_idx_any,
               const void* values_any, const void* x_any, bool scattered) {
   constexpr int ahead = 32;
   Out* y = static_cast<Out*>(y_any);
   const P* row_ptr = static_cast<const P*>(row_ptr_any);
   const I* col_idx = static_cast<const I*>(col_idx_any);
-  const V* values = static_cast<const V*>(values_any);
-  const V* x = static_cast<const V*>(x_any);
+  const Out* values = static_cast<const Out*>(values_any);
+  const Out* x = static_cast<const Out*>(x_any);
   int64_t known = first;
   if (scattered)
     for (known = end; known > first && row_ptr[known] + ahead > row_ptr[end];) --known;
-  mxv_rows<Semiring, Out, P, I, V, valued, accumulate, ahead>(first, known, y, row_ptr, col_idx, values, x);
-  mxv_rows<Semiring, Out, P, I, V, valued, accumulate, 0>(known, end, y, row_ptr, col_idx, values, x);
+  mxv_rows<Semiring, Out, P, I, valued, accumulate, ahead>(first, known, y, row_ptr, col_idx, values, x);
+  mxv_rows<Semiring, Out, P, I, valued, accumulate, 0>(known, end, y, row_ptr, col_idx, values, x);
 }
 
 // Combines the columns first <= j < end into y, which holds all rows.
-template <class Semiring, class Out, class P, class I, class V, bool valued>
+template <class Semiring, class Out, class P, class I, bool valued>
 void mxv_columns(int64_t first, int64_t end, void* y_any, const void* col_ptr_any, const void* row_idx_any,
                  const void* values_any, const void* x_any, bool) {
   Out* y = static_cast<Out*>(y_any);
   const P* col_ptr = static_cast<const P*>(col_ptr_any);
   const I* row_idx = static_cast<const I*>(row_idx_any);
-  const V* values = static_cast<const V*>(values_any);
-  const V* x = static_cast<const V*>(x_any);
+  const Out* values = static_cast<const Out*>(values_any);
+  const Out* x = static_cast<const Out*>(x_any);
   for (int64_t c = first; c < end; ++c)
     for (int64_t j = col_ptr[c]; j < col_ptr[c + 1]; ++j) {
       Out& sum = y[row_idx[j]];
-      sum = Semiring::combine(sum, mxv_term<Semiring, Out, valued>(values, j, x[c]));
+      sum = Semiring::combine(sum, mxv_term<Semiring, valued>(values, j, x[c]));
     }
 }
 

@@ -8,8 +8,8 @@
 
 namespace ozr::kernel {
 
-// Operands are converted first, one by one. Integers keep their low bits; a real number is cut to an integer, and
-// one that doesn't fit (or NaN) gives the smallest integer.
+// Operands are converted to the result's type first. Integers keep their low bits; a real number is cut to an integer,
+// and one that doesn't fit (or NaN) gives the smallest integer.
 template <class Out, class T>
 constexpr Out convert(T v) {
   if constexpr (std::is_integral_v<Out> && std::is_floating_point_v<T>) {

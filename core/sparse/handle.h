@@ -17,22 +17,9 @@ namespace ozr::sparse {
 template <class T, class I>
 inline constexpr int handle_type = 4 * (sizeof(I) == 4) + 2 * is_complex<T> + std::is_same_v<real_t<T>, float>;
 
-enum KernelBranch { plain_branch = 0, avx_branch = 1, avx2_branch = 2, avx512_branch = 3, many_core_branch = 4 };
-inline int kernel_branch_now() {
-  switch (ozr_serv_cpu_detect()) {
-    case 4: return avx_branch;
-    case 5: return avx2_branch;
-    case 6: return many_core_branch;
-    case 7:
-    case 9: return avx512_branch;
-    default: return plain_branch;
-  }
-}
-
 struct Head : Record {
   int type = -1, format = OZR_SPARSE_CSR, base = 0;
   int memory_hint = OZR_SPARSE_ALLOW_COPIES;
-  int kernel_branch = kernel_branch_now();
   int64_t rows = 0, cols = 0, block_size = 1;  // of the user's matrix, also for CSC; in blocks
   bool layout_mismatch = false;                // BSR whose block layout is not its base
   Slot qr_state;

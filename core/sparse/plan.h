@@ -85,7 +85,7 @@ struct Purpose {
 };
 
 // What analyses make; all of these are in src/sparse.
-template <class T, class I>
+template <class T>
 struct Slices;
 template <class T>
 class DagMatrix;
@@ -106,7 +106,7 @@ struct Means {
   Side side = Side::lower;      // where that matrix has the descriptor's triangle
   bool made_uneven = false;     // mm: neighbouring rows differ in length, but only since the matrix was transposed
   bool scattered = false;       // mm: they seldom have neighbouring columns, and the cache holds little of X
-  Shared<Slices<T, I>> slices;
+  Shared<Slices<T>> slices;
   Shared<DagMatrix<T>> dag;
   Shared<LevelSets<I>> levels;
   Shared<PackedSides<T, I>> packed;

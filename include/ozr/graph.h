@@ -16,16 +16,17 @@
  *   ozr_graph_vector_destroy_internal(&x);
  *   ozr_graph_matrix_destroy_internal(&a);
  *
+ * Nearly every real graph has an empty row (for x A: column). Then y becomes a sparse vector, and the values of a dense
+ * y are closed up in the caller's own array: y_values[i] is no longer row i. So take y as sparse, and as dense if that
+ * gives OZR_GRAPH_NOT_SUPPORTED, and set a dense y anew before the next product, which else answers
+ * OZR_GRAPH_INVALID_VALUE. With an accumulate code y stays dense, and rows that get nothing keep their values.
+ *
  * Every function returns a graph_status_code. Arrays given to a handle stay the caller's and must outlive it;
  * arrays taken from a handle belong to it. Indices count from 0. One handle serves one call at a time.
  *
  * No status tells when one of these rules is broken:
  * - Indices and pointers are not checked: one out of range reads or writes outside the arrays.
  * - The indices of a sparse mask ascend.
- * - If the matrix has an empty row (for x A: column), y becomes a sparse vector, and the values of a dense y are closed
- *   up in the caller's own array: y[i] is no longer row i. So take y as sparse, and as dense if that gives
- *   OZR_GRAPH_NOT_SUPPORTED, and set a dense y anew before the next product, which else answers
- *   OZR_GRAPH_INVALID_VALUE. With an accumulate code y stays dense, and rows that get nothing keep their values.
  * - Values changed in place need a new call of the setter: products with sparse vectors use a copy by columns.
  * - Arrays taken from a handle live until a setter is called on it, it receives a result, or it is destroyed. Those
  *   that the setter itself is given live on. */

@@ -42,7 +42,31 @@ int32_t store_partition(Form& form, int64_t n, int64_t threads) {
   return OZR_GRAPH_SUCCESS;
 }
 
+template <class Out>
+void convert_values(const Array& from, int64_t first, int64_t end, Out* to) {
+  const auto convert_from = [&](const auto* values) {
+    for (int64_t k = first; k < end; ++k) to[k] = kernel::convert<Out>(values[k]);
+  };
+  switch (from.type()) {
+    case OZR_GRAPH_BOOL: return convert_from(from.as<uint8_t>());
+    case OZR_GRAPH_INT64: return convert_from(from.as<int64_t>());
+    case OZR_GRAPH_FP32: return convert_from(from.as<float>());
+    case OZR_GRAPH_FP64: return convert_from(from.as<double>());
+    default: return convert_from(from.as<int32_t>());
+  }
+}
+
 }  // namespace
+
+Array as_type(int32_t type, const Array& values, int64_t first, int64_t end) {
+  if (values.type() == type) return Array::lent(values.data(), type);
+  Array copy = Array::create((end + 1) * ozr_graph_sizeof_type(type), type);
+  if (!copy) return copy;
+  if (type == OZR_GRAPH_FP32) convert_values(values, first, end, copy.as<float>());
+  else if (type == OZR_GRAPH_INT64) convert_values(values, first, end, copy.as<int64_t>());
+  else convert_values(values, first, end, copy.as<int32_t>());
+  return copy;
+}
 
 int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form) {
   constexpr int64_t most = std::numeric_limits<int32_t>::max();

@@ -16,6 +16,13 @@ int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form);
 // Gives a matrix that has compressed columns only its row pointers and its count of empty rows.
 int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix);
 
+// Values first <= k < end as a product's type: the array itself if it has that type, else a copy. Null without memory.
+Array as_type(int32_t type, const Array& values, int64_t first, int64_t end);
+// The same for all entries of a form of n lines.
+inline Array as_type(int32_t type, const Form& form, int64_t n) {
+  return as_type(type, form.values, form.ptr.index_at(0), form.ptr.index_at(n));
+}
+
 // Finds the form's long lines, once. Without memory for them they are summed like all others.
 void find_long_lines(int64_t n, Form& form);
 

@@ -8,6 +8,8 @@
 //     return &kernel<pointer_at<digit(slot, 10, 2)>, index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 //   });
 //   Kernel* k = table[10 * pointer_digit(ptr_type) + 5 * index_digit(idx_type) + value_digit(value_type)];
+//
+// Products have no such digit for their values: those of another type are copied first (as_type in forms.h).
 #pragma once
 
 #include <array>
@@ -40,22 +42,17 @@ using product_at = std::tuple_element_t<digit, std::tuple<int32_t, int64_t, floa
 
 constexpr int digit(int slot, int weight, int radix) { return slot / weight % radix; }
 
+// What products with vectors tell apart.
+constexpr int pattern_slot(int32_t ptr_type, int32_t idx_type, bool structure_only) {
+  return 4 * pointer_digit(ptr_type) + 2 * index_digit(idx_type) + !structure_only;
+}
+
 template <class Kernel, int slots, class Member>
 consteval std::array<Kernel*, slots> build_table(Member member) {
   return [&]<int... slot>(std::integer_sequence<int, slot...>) {
     return std::array<Kernel*, slots>{member.template operator()<slot>()...};
   }
   (std::make_integer_sequence<int, slots>());
-}
-
-template <class Table>
-consteval bool has_members(const Table& table, int members) {
-#ifdef __SANITIZE_ADDRESS__  // there an address is not known to differ from null
-  return true;
-#else
-  for (auto* kernel : table) members -= kernel != nullptr;
-  return members == 0;
-#endif
 }
 
 }  // namespace ozr::graph

@@ -83,7 +83,6 @@ constexpr auto create_transposed_format = build_table<TransposedCopy, 40>([]<int
   return &transposed_copy<pointer_at<digit(slot, 20, 2)>, index_at<digit(slot, 10, 2)>,
                           std::conditional_t<digit(slot, 1, 2) == 1, nothing, Value>>;
 });
-static_assert(has_members(create_transposed_format, 40));
 
 }  // namespace
 

@@ -24,15 +24,11 @@ bool scatter_alone(Matrix<T, I>& c, bool with_values, Source source) {
   for (int64_t i = 0; i < c.rows; ++i) first += std::exchange(next[i], static_cast<I>(first));
   if (first > std::numeric_limits<I>::max()) return false;
   if (!c.take_entries(first - c.base, with_values)) return false;
-  const auto place = [&](auto values) {
-    source(1, 0, [next, values, to = Rows<T, I>(c)](int64_t row, int64_t column, auto write) {
-      const int64_t p = next[row]++ - to.base;
-      to.col_index[p] = static_cast<I>(column + to.base);
-      if constexpr (values) write(to.block(p));
-    });
-  };
-  if (with_values) place(std::true_type());
-  else place(std::false_type());
+  source(1, 0, [next, with_values, to = Rows<T, I>(c)](int64_t row, int64_t column, auto write) {
+    const int64_t p = next[row]++ - to.base;
+    to.col_index[p] = static_cast<I>(column + to.base);
+    if (with_values) write(to.block(p));
+  });
   return true;
 }
 

@@ -221,14 +221,14 @@ TEST(GraphMxspv, ConvertsOperandsToTheOutputType) {
 // The entries always take the matrix by structure here, so this kernel is asked directly.
 TEST(GraphMxspv, AnyTimesKeepsTheFirstProduct) {
   const std::vector<int32_t> ptr = {0, 2, 4}, rows = {5, 1, 1, 3}, x_idx = {0, 1};
-  const std::vector<double> values = {2, 0, 7, 4}, x = {3, 5};
+  const std::vector<int32_t> values = {2, 0, 7, 4}, x = {3, 5};
   std::vector<uint8_t> flags(6);
   std::vector<int32_t> sums(6), list(6);
   kernel::RowTable table{};
   table.rows.flags = flags.data();
   table.values = sums.data();
   table.list = list.data();
-  const kernel::Found found = kernel::collect<kernel::AnyTimes, int32_t, int32_t, double, true>(
+  const kernel::Found found = kernel::collect<kernel::AnyTimes, int32_t, int32_t, int32_t, true>(
       {ptr.data(), rows.data(), values.data(), 2, x_idx.data(), x.data()}, table);
   EXPECT_EQ(3, found.rows);
   EXPECT_EQ((std::vector<int32_t>{5, 1, 3, 0, 0, 0}), list);

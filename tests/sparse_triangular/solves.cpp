@@ -144,28 +144,19 @@ TEST(AnalysedSolves, OneThreadTransposesAlikeRowsOnlyIfTheyStayAlike) {
   }
 }
 
-TEST(AnalysedSolves, ShortRowsGoByDefaultUnlessTheyWaitForTheOneBefore) {
+TEST(AnalysedSolves, TrianglesGoByDefaultUnlessTheirRowsWaitForTheOneBefore) {
   const Threads threads(1);
-  for (const int distance : {1, 7}) {
+  for (const auto& [distance, whole] : {std::pair{1, false}, {7, false}, {7, true}}) {
     std::vector<int32_t> start{0}, index;
     for (int i = 0; i < 100; ++i) {
       if (i >= distance && (distance == 1 || i % 3 == 0)) index.push_back(i - distance);
       index.push_back(i);
+      if (whole && i + distance < 100) index.push_back(i + distance);
       start.push_back(static_cast<int32_t>(index.size()));
     }
     for (const int op : {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSE})
-      EXPECT_EQ(default_solves(op, start, index), distance > 1);
+      EXPECT_EQ(default_solves(op, start, index), distance > 1 && !whole);
   }
-}
-
-TEST(Schedule, WideLayoutSolvesTheSame) {
-  const AllThreads all;
-  const Threads threads(8);
-  const Switch cpu(&Switches::cpu_class, cpu::many_core);
-  const Road wide("sparse.dag.wide_layout");
-  Given a(uneven_grid<double, int64_t>());
-  solve_every_way(a, "sparse.solve.dag");
-  EXPECT_EQ(wide.runs(), 2);  // one for each triangle
 }
 
 // Above 16 threads a task may be a single row.

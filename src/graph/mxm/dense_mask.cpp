@@ -22,7 +22,6 @@ int64_t apply_mask(int64_t nrows, int64_t ncols, const void* mask_any, bool comp
 constexpr auto apply_dense_matrix_mask = build_table<ApplyMask, 20>([]<int slot>() -> ApplyMask* {
   return &apply_mask<pointer_at<digit(slot, 10, 2)>, index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 });
-static_assert(has_members(apply_dense_matrix_mask, 20));
 
 }  // namespace
 

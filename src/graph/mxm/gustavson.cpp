@@ -3,6 +3,7 @@
 
 #include "common/road.h"
 #include "common/team.h"
+#include "graph/forms.h"
 #include "graph/kernel_table.h"
 #include "graph/mxm/drivers.h"
 #include "graph/mxm/operands.h"
@@ -21,11 +22,10 @@ constexpr auto mxm_gus_phase1 = build_table<CountRows, 4>([]<int slot>() -> Coun
   return &kernel::count_product_rows<pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>>;
 });
 
-constexpr auto mxm_gus_phase2_plus_times = build_table<FillRows, 60>([]<int slot>() -> FillRows* {
-  return &kernel::fill_product_rows<product_at<digit(slot, 20, 3)>, pointer_at<digit(slot, 10, 2)>,
-                                    index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
+constexpr auto mxm_gus_phase2_plus_times = build_table<FillRows, 12>([]<int slot>() -> FillRows* {
+  return &kernel::fill_product_rows<product_at<digit(slot, 4, 3)>, pointer_at<digit(slot, 2, 2)>,
+                                    index_at<digit(slot, 1, 2)>>;
 });
-static_assert(has_members(mxm_gus_phase1, 4) && has_members(mxm_gus_phase2_plus_times, 60));
 
 // Runs body(first, end, marker) over all rows, each thread with a marker of its own. False without memory for it.
 template <class Body>
@@ -90,11 +90,16 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
   }
 
   const int32_t ptr_type = left.form->ptr.type(), idx_type = left.form->idx.type();
-  const CompressedRows left_rows = left.arrays(false), right_rows = right.arrays(false);
+  const Array left_values = as_type(output, *left.form, left.rows),
+              right_values = as_type(output, *right.form, right.rows);
+  if (!left_values || !right_values) return OZR_GRAPH_NO_MEMORY;
+  const CompressedRows left_rows{left.form->ptr.data(), left.form->idx.data(), left_values.data()},
+      right_rows{right.form->ptr.data(), right.form->idx.data(), right_values.data()};
   Array ptr = Array::create((left.rows + 1) * ozr_graph_sizeof_type(ptr_type), ptr_type);
   if (!ptr) return OZR_GRAPH_NO_MEMORY;
   const int64_t threads = threads_for(static_cast<double>(a->nnz) * b->nnz / right.rows, 3e4, 320, {.late = 60});
-  CountRows* count = mxm_gus_phase1[2 * pointer_digit(ptr_type) + index_digit(idx_type)];
+  const int slot = 2 * pointer_digit(ptr_type) + index_digit(idx_type);
+  CountRows* count = mxm_gus_phase1[slot];
   char* counts = ptr.as<char>() + ozr_graph_sizeof_type(ptr_type);
   if (!on_rows(left.rows, right.columns, threads, [&](int64_t first, int64_t end, int64_t* marker) {
         count(first, end, left_rows, right_rows, counts, marker);
@@ -108,8 +113,7 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
   Array idx = Array::create(nnz * ozr_graph_sizeof_type(idx_type), idx_type);
   Array values = Array::create(nnz * ozr_graph_sizeof_type(output), output);
   if (!idx || !values) return OZR_GRAPH_NO_MEMORY;
-  FillRows* fill = mxm_gus_phase2_plus_times[20 * product_digit(output) + 10 * pointer_digit(ptr_type) +
-                                             5 * index_digit(idx_type) + value_digit(left.form->values.type())];
+  FillRows* fill = mxm_gus_phase2_plus_times[4 * product_digit(output) + slot];
   if (!on_rows(left.rows, right.columns, threads, [&](int64_t first, int64_t end, int64_t* marker) {
         fill(first, end, left_rows, right_rows, ptr.data(), idx.data(), values.data(), marker);
       }))

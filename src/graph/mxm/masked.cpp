@@ -5,14 +5,37 @@
 
 #include "common/road.h"
 #include "common/team.h"
+#include "core/graph/masked_by_rows.h"
+#include "graph/forms.h"
+#include "graph/kernel_table.h"
 #include "graph/mxm/blocks.h"
 #include "graph/mxm/drivers.h"
-#include "graph/mxm/masked_kernels.h"
 #include "graph/mxm/operands.h"
 #include "graph/threads.h"
 
 namespace ozr::graph {
 namespace {
+
+// For the three result types, each with narrow and wide indices.
+using MaskedRows = int64_t(int64_t first, int64_t end, const kernel::MaskedProduct& product, uint64_t* bits,
+                           void* values);
+constexpr auto by_columns_of_b = build_table<MaskedRows, 6>(
+    []<int slot>() -> MaskedRows* { return &kernel::masked_rows<product_at<slot / 2>, index_at<slot % 2>>; });
+using MaskedRow = int64_t(int64_t row, const kernel::MaskedProduct& product, uint64_t* column_bits, void* sums,
+                          uint64_t* row_bits);
+constexpr auto by_rows_of_b = build_table<MaskedRow, 6>(
+    []<int slot>() -> MaskedRow* { return &kernel::masked_row_by_rows<product_at<slot / 2>, index_at<slot % 2>>; });
+
+template <class P, class I, class V>
+int64_t remove_zombies(int64_t nrows, void* ptr, void* idx, void* values) {
+  const auto is_alive = [columns = static_cast<const I*>(idx)](int64_t, int64_t place) { return columns[place] >= 0; };
+  return kernel::filter_entries<P, I, V>(nrows, ptr, idx, values, is_alive);
+}
+using RemoveZombies = int64_t(int64_t nrows, void* ptr, void* idx, void* values);
+constexpr auto remove_zombies_from = build_table<RemoveZombies, 8>([]<int slot>() -> RemoveZombies* {
+  return &remove_zombies<pointer_at<digit(slot, 4, 2)>, index_at<digit(slot, 2, 2)>,
+                         std::conditional_t<slot % 2 == 1, int64_t, int32_t>>;  // of either width
+});
 
 // Whether the mask fits the product: a graph_status_code.
 int32_t check_mask(int32_t output, graph_matrix_handle* mask, const graph_descriptor* d, bool structure_only) {
@@ -62,8 +85,11 @@ bool has_long_columns(const Form& mask, int64_t rows, const Form& b) {
 }
 
 // Gives the number of zombies, or -1 without memory.
-int64_t run_kernels(const MaskedKernels& kernels, const kernel::MaskedProduct& product, int64_t rows, int64_t columns,
-                    int64_t inner, int64_t value_size, int64_t threads) {
+int64_t run_kernels(int32_t output, bool wide_indices, const kernel::MaskedProduct& product, int64_t rows,
+                    int64_t columns, int64_t inner, int64_t threads) {
+  const int slot = 2 * product_digit(output) + wide_indices;
+  const int64_t value_size = ozr_graph_sizeof_type(output);
+  const auto rows_are_shorter = wide_indices ? kernel::rows_are_shorter<int64_t> : kernel::rows_are_shorter<int32_t>;
   const bool may_choose = product.b_rows.ptr;
   RowQueue queue(rows, threads);
   std::atomic<int64_t> zombies{0};
@@ -85,9 +111,9 @@ int64_t run_kernels(const MaskedKernels& kernels, const kernel::MaskedProduct& p
     queue.drain([&](int64_t first, int64_t end) {
       for (int64_t stop; first < end; first = stop) {
         stop = may_choose ? first + 1 : end;
-        if (may_choose && kernels.rows_are_shorter(first, product))
-          mine += kernels.by_rows(first, product, column_bits.data(), sums.data(), bits.data());
-        else mine += kernels.by_columns(first, stop, product, bits.data(), values.data());
+        if (may_choose && rows_are_shorter(first, product))
+          mine += by_rows_of_b[slot](first, product, column_bits.data(), sums.data(), bits.data());
+        else mine += by_columns_of_b[slot](first, stop, product, bits.data(), values.data());
       }
     });
     zombies += mine;
@@ -143,19 +169,19 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   const int64_t searchable = no_entries ? 0 : right.form->ptr.index_at(right.rows) / kernel::longest_read_whole;
   const WorkArray<uint8_t> column_order(searchable > 0 ? searchable + 1 : -1);
   if (column_order) std::fill_n(column_order.data(), searchable + 1, 0);
-  const kernel::MaskedProduct product{
-      left_rows,
-      right_columns,
-      rows_serve && has_long_columns(mask->csr, rows, *right.form) ? right_rows.arrays(b_structure)
-                                                                   : kernel::CompressedRows{},
-      left.form->ptr.type() == OZR_GRAPH_INDEX64,
-      result.ptr.data(),
-      result.idx.data(),
-      result.values.data(),
-      mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
-      mask_values && !flags ? mask_values + base * value_size : nullptr,
-      !keeps_mask,
-      column_order.data()};
+  kernel::MaskedProduct product{left_rows,
+                                right_columns,
+                                rows_serve && has_long_columns(mask->csr, rows, *right.form)
+                                    ? right_rows.arrays(b_structure)
+                                    : kernel::CompressedRows{},
+                                left.form->ptr.type() == OZR_GRAPH_INDEX64,
+                                result.ptr.data(),
+                                result.idx.data(),
+                                result.values.data(),
+                                mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
+                                mask_values && !flags ? mask_values + base * value_size : nullptr,
+                                !keeps_mask,
+                                column_order.data()};
   if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {
     OZR_ROAD("graph.mxm.blocks");
     status = multiply_blocks(output, a, product, threads);
@@ -163,14 +189,20 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   } else if (!no_entries) {
     OZR_ROAD("graph.mxm.masked");
     if (product.b_rows.ptr) OZR_ROAD("graph.mxm.masked_by_rows");
-    const Form& valued = a_structure ? *right.form : *left.form;
-    const int32_t value_type = a_structure && b_structure ? int32_t{OZR_GRAPH_BOOL} : valued.values.type();
-    const MaskedKernels kernels = find_masked_kernels(output, left.form->ptr.type(), left.form->idx.type(), value_type);
-    const int64_t zombies = run_kernels(kernels, product, rows, columns, left.columns, value_size, threads);
+    const Array left_values = a_structure ? Array() : as_type(output, *left.form, left.rows),
+                right_values = b_structure ? Array() : as_type(output, *right.form, right.rows),
+                row_values = product.b_rows.values ? as_type(output, *right_rows.form, right_rows.rows) : Array();
+    if ((!a_structure && !left_values) || (!b_structure && !right_values) || (product.b_rows.values && !row_values))
+      return OZR_GRAPH_NO_MEMORY;
+    product.a.values = left_values.data();
+    product.b.values = right_values.data();
+    product.b_rows.values = row_values.data();
+    const int64_t zombies =
+        run_kernels(output, left.form->idx.type() == OZR_GRAPH_INDEX64, product, rows, columns, left.columns, threads);
     if (zombies < 0) return OZR_GRAPH_NO_MEMORY;
     if (zombies > 0) {
-      RemoveZombies* remove = extract_matrix_remove_zombies_thr_funcptr(result.ptr.type(), result.idx.type(), output);
-      const int64_t kept = remove(rows, result.ptr.data(), result.idx.data(), result.values.data());
+      const int slot = 4 * pointer_digit(result.ptr.type()) + 2 * index_digit(result.idx.type()) + (value_size == 8);
+      const int64_t kept = remove_zombies_from[slot](rows, result.ptr.data(), result.idx.data(), result.values.data());
       if (kept + zombies != nnz) return OZR_GRAPH_INTERNAL_ERROR;
       nnz = kept;
     }

@@ -20,11 +20,11 @@ namespace {
 
 struct Product {
   int32_t output_type;
-  MxvKernel* (*rows)(const MxvTypes&);
-  MxvKernel* (*columns)(const MxvTypes&);
+  const MxvTable *rows, *columns;
   FoldKernel* fold;
-  uint32_t identity;                        // bits of a row's value before its first term
+  uint32_t identity = 0;                    // bits of a row's value before its first term
   int32_t accumulator = OZR_GRAPH_REPLACE;  // that can join the old values, besides none
+  const MxvTable* added_rows = nullptr;     // the kernels that do so
   bool sums_reals = false;
 };
 
@@ -32,25 +32,26 @@ using Word = uint32_t;  // all results are 4 bytes wide
 
 constexpr int64_t most_near = 40000;  // entries of x that the nearest caches hold beside the matrix
 
+template <class Semiring, class Out>
+constexpr Product plain{std::is_same_v<Out, float> ? OZR_GRAPH_FP32 : OZR_GRAPH_INT32, &by_rows<Semiring, Out>,
+                        &by_columns<Semiring, Out>, kernel::fold<Semiring, Out>};
+constexpr Product plus_times_int32 = plain<kernel::PlusTimes, int32_t>, any_times_fp32 = plain<kernel::AnyTimes, float>,
+                  any_times_int32 = plain<kernel::AnyTimes, int32_t>;
 constexpr Product plus_times_fp32{OZR_GRAPH_FP32,
-                                  extract_mxv_plus_times_thr_funcptr,
-                                  extract_mxv_csc_plus_times_thr_funcptr,
+                                  &by_rows<kernel::PlusTimes, float>,
+                                  &by_columns<kernel::PlusTimes, float>,
                                   kernel::fold<kernel::PlusTimes, float>,
                                   0,
                                   OZR_GRAPH_ADD,
+                                  &by_rows<kernel::PlusTimes, float, true>,
                                   true};
-constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxv_plus_times_thr_funcptr,
-                                   extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, int32_t>, 0};
 constexpr Product min_plus_int32{OZR_GRAPH_INT32,
-                                 extract_mxv_min_plus_thr_funcptr,
-                                 extract_mxv_csc_min_plus_thr_funcptr,
+                                 &by_rows<kernel::MinPlus, int32_t>,
+                                 &by_columns<kernel::MinPlus, int32_t>,
                                  kernel::fold<kernel::MinPlus, int32_t>,
                                  std::numeric_limits<int32_t>::max(),
-                                 OZR_GRAPH_MINIMUM};
-constexpr Product any_times_fp32{OZR_GRAPH_FP32, extract_mxv_any_times_thr_funcptr,
-                                 extract_mxv_csc_any_times_thr_funcptr, kernel::fold<kernel::AnyTimes, float>, 0};
-constexpr Product any_times_int32{OZR_GRAPH_INT32, extract_mxv_any_times_thr_funcptr,
-                                  extract_mxv_csc_any_times_thr_funcptr, kernel::fold<kernel::AnyTimes, int32_t>, 0};
+                                 OZR_GRAPH_MINIMUM,
+                                 &by_rows<kernel::MinPlus, int32_t, true>};
 
 // One storage form of A, ready for the kernel.
 struct Operand {
@@ -226,10 +227,13 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
 
   if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
   const Array& idx = by_rows && form.narrow_idx ? form.narrow_idx : form.idx;
-  const MxvTypes types{product.output_type, form.ptr.type(), idx.type(), u->values.type(),
-                       u->values.type(),    structure_only,  accumulate};
-  MxvKernel* kernel = by_rows ? product.rows(types) : product.columns(types);
-  if (!kernel) return OZR_GRAPH_NOT_SUPPORTED;
+  // The others convert what they read.
+  if (product.accumulator == OZR_GRAPH_MINIMUM && u->values.type() != OZR_GRAPH_INT32) return OZR_GRAPH_NOT_SUPPORTED;
+  const Array x = as_type(product.output_type, u->values, 0, u->length);
+  const Array values = structure_only ? Array() : as_type(product.output_type, form, by_rows ? a->nrows : a->ncols);
+  if (!x || (!values && !structure_only)) return OZR_GRAPH_NO_MEMORY;
+  const MxvTable* const kernels = !by_rows ? product.columns : keeps_old ? product.added_rows : product.rows;
+  MxvKernel* const kernel = (*kernels)[pattern_slot(form.ptr.type(), idx.type(), structure_only)];
 
   const int64_t threads = by_rows ? threads_for(a->nnz, 1e4, 2000, {.late = 6}) : threads_by_columns(*a);
   Partition fresh;
@@ -265,7 +269,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
 
   const LongLines none;
   const Partition& parts = form.parts.bounds ? form.parts : fresh;
-  const Operand operand{form.ptr.data(),     idx.data(),  form.values.data(),   u->values.data(),
+  const Operand operand{form.ptr.data(),     idx.data(),  values.data(),        x.data(),
                         parts.bounds.data(), parts.count, u->length > most_near};
   if (by_rows) {
     OZR_ROAD("graph.mxv.rows");

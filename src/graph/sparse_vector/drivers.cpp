@@ -5,9 +5,10 @@
 #include <cstdio>
 
 #include "common/road.h"
-#include "core/graph/balance.h"
+#include "core/graph/mxspv.h"
+#include "core/graph/vector_mask.h"
 #include "graph/forms.h"
-#include "graph/sparse_vector/kernels.h"
+#include "graph/kernel_table.h"
 
 namespace ozr::graph {
 namespace {
@@ -16,17 +17,40 @@ using kernel::RowTable;
 using kernel::SelectedColumns;
 using kernel::VectorMask;
 
+using Collect = kernel::Found(const SelectedColumns& a, const RowTable& table);
+// `any` only takes values of the vector.
+template <class Semiring, class Out>
+constexpr auto collect = build_table<Collect, 8>([]<int slot>() -> Collect* {
+  constexpr bool valued = digit(slot, 1, 2) == 1 && !std::is_base_of_v<kernel::AnyTimes, Semiring>;
+  return &kernel::collect<Semiring, Out, pointer_at<digit(slot, 4, 2)>, index_at<digit(slot, 2, 2)>, valued>;
+});
+
+using CountTerms = int64_t(const SelectedColumns& a);
+constexpr auto count_terms = build_table<CountTerms, 4>([]<int slot>() -> CountTerms* {
+  return &kernel::count_terms<pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>>;
+});
+
+using SpreadMask = void(const VectorMask& mask, uint8_t* bytes, bool back);
+constexpr auto spread_masks = build_table<SpreadMask, 10>([]<int slot>() -> SpreadMask* {
+  return &kernel::spread_mask<index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
+});
+
+using KeepSelected = int64_t(const VectorMask& mask, int64_t count, void* rows);
+constexpr auto keep_selected = build_table<KeepSelected, 20>([]<int slot>() -> KeepSelected* {
+  return &kernel::keep_selected<index_at<digit(slot, 10, 2)>, value_at<digit(slot, 2, 5)>, index_at<digit(slot, 1, 2)>>;
+});
+
 struct Product {
   int32_t output_type;
-  Collect* (*collect)(const MxspvTypes&);
+  const std::array<Collect*, 8>* collect;
   bool sums_reals = false;
 };
-constexpr Product plus_times_fp32{OZR_GRAPH_FP32, extract_mxspv_plus_times_thr_funcptr, true};
-constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxspv_plus_times_thr_funcptr};
-constexpr Product min_plus_int32{OZR_GRAPH_INT32, extract_mxspv_min_plus_thr_funcptr};
-constexpr Product any_times_fp32{OZR_GRAPH_FP32, extract_mxspv_any_times_thr_funcptr};
-constexpr Product any_times_int32{OZR_GRAPH_INT32, extract_mxspv_any_times_thr_funcptr};
-constexpr Product any_pair_bool{OZR_GRAPH_BOOL, extract_mxspv_any_pair_thr_funcptr};
+constexpr Product plus_times_fp32{OZR_GRAPH_FP32, &collect<kernel::PlusTimes, float>, true};
+constexpr Product plus_times_int32{OZR_GRAPH_INT32, &collect<kernel::PlusTimes, int32_t>};
+constexpr Product min_plus_int32{OZR_GRAPH_INT32, &collect<kernel::MinPlus, int32_t>};
+constexpr Product any_times_fp32{OZR_GRAPH_FP32, &collect<kernel::AnyTimes, float>};
+constexpr Product any_times_int32{OZR_GRAPH_INT32, &collect<kernel::AnyTimes, int32_t>};
+constexpr Product any_pair_bool{OZR_GRAPH_BOOL, &collect<kernel::AnyPair, boolean>};
 
 int32_t make_columns(graph_matrix_handle* a, int32_t idx_type, bool structure_only) {
   if (!a->csc.usable(a->nnz, structure_only)) {
@@ -141,15 +165,15 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
     return OZR_GRAPH_NOT_SUPPORTED;
   if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
 
-  const SelectedColumns columns{{form.ptr.data(), form.ptr.type() == OZR_GRAPH_INDEX64},
-                                idx.data(),
-                                form.values.data(),
-                                u->nnz,
-                                u->indices.data(),
-                                u->values.data()};
-  const auto count_terms = [&] { return extract_mxspv_work_estimate_thr_funcptr(idx_type)(columns); };
+  // Flags alone are never read.
+  const bool reads_values = !structure_only && output != OZR_GRAPH_BOOL, reads_x = output != OZR_GRAPH_BOOL;
+  const Array values = reads_values ? as_type(output, form, a->ncols) : Array();
+  const Array x = reads_x ? as_type(output, u->values, 0, u->nnz) : Array();
+  if ((reads_values && !values) || (reads_x && !x)) return OZR_GRAPH_NO_MEMORY;
+  const SelectedColumns columns{form.ptr.data(), idx.data(), values.data(), u->nnz, u->indices.data(), x.data()};
+  const auto terms = [&] { return count_terms[2 * pointer_digit(form.ptr.type()) + index_digit(idx_type)](columns); };
   Space space;
-  if (!space.take_from(form, a->nrows, a->ncols + a->nnz) && !space.hash(std::min(a->nrows, count_terms())))
+  if (!space.take_from(form, a->nrows, a->ncols + a->nnz) && !space.hash(std::min(a->nrows, terms())))
     return OZR_GRAPH_NO_MEMORY;
 
   // The product reads a mask of bytes beside its own, and a sparse one spread out. What else there is goes over the
@@ -160,7 +184,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
     const bool dense = mask->nnz == mask->length;
     rows = {mask->nnz, mask->indices.data(), mask->values.data(), dense,
             is_set(descriptor, &graph_descriptor::mask, complement_bit)};
-    spread = !dense && space.marks && static_cast<double>(mask->nnz) <= 100.0 * static_cast<double>(count_terms());
+    spread = !dense && space.marks && static_cast<double>(mask->nnz) <= 100.0 * static_cast<double>(terms());
     filtered = !spread && !(dense && space.marks && mask->values.type() == OZR_GRAPH_BOOL);
     if (!filtered) {
       space.table.rows.mask = spread ? space.marks : mask->values.as<uint8_t>();
@@ -168,10 +192,12 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
     }
   }
   const auto spread_mask = [&](bool back) {
-    if (spread) extract_spread_mask_funcptr(mask->indices.type(), mask->values.type())(rows, space.marks, back);
+    if (spread)
+      spread_masks[5 * index_digit(mask->indices.type()) + value_digit(mask->values.type())](rows, space.marks, back);
   };
   spread_mask(false);
-  auto [count, sound] = product.collect({output, idx_type, u->values.type(), structure_only})(columns, space.table);
+  auto [count, sound] =
+      (*product.collect)[pattern_slot(form.ptr.type(), idx_type, structure_only)](columns, space.table);
   spread_mask(true);
   const bool narrow = idx_type == OZR_GRAPH_INDEX32;
   if (space.marks) (narrow ? clear_flags<int32_t> : clear_flags<int64_t>)(space.table, count);
@@ -179,8 +205,8 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
   if (spread) OZR_ROAD("graph.mxspv.marked");
   if (filtered) {
     OZR_ROAD("graph.mxspv.filtered");
-    count = extract_apply_vector_mask_thr_funcptr(mask->indices.type(), mask->values.type(), idx_type)(
-        rows, count, space.table.list);
+    const int slot = 10 * index_digit(mask->indices.type()) + 2 * value_digit(mask->values.type());
+    count = keep_selected[slot + index_digit(idx_type)](rows, count, space.table.list);
   }
   return (narrow ? take_result<int32_t> : take_result<int64_t>)(product, space, count, idx_type, a->nrows, w);
 }

@@ -61,7 +61,6 @@ int add(int op, Opaque<I>* first, T alpha, Opaque<I>* second, Opaque<I>** out) {
   auto h = built ? make_handle(ha->format, std::move(c)) : nullptr;
   if (h) {
     h->memory_hint = ha->memory_hint;
-    h->kernel_branch = ha->kernel_branch;
   }
   return publish(std::move(h), out);
 }

@@ -14,7 +14,7 @@ bool both_triangles(Descriptor d) {
 
 // Entries of sorted rows come in two runs with a loop each. Where and how a loop ends is hard to foretell, so short
 // rows are left to one that takes any order.
-template <bool long_rows, class T, class I>
+template <class T, class I>
 class Sweeps {
  public:
   Sweeps(const Rows<T, I>& a, Descriptor d)
@@ -24,6 +24,7 @@ class Sweeps {
         mirrored_(is_mirrored(d) && !both_triangles(d)),
         conjugated_(d.type == OZR_SPARSE_HERMITIAN),
         unit_(is_unit(d)),
+        long_rows_(span(a) >= 6 * a.rows),
         rest_(a.rows),
         half_(a.rows),
         diagonal_(a.rows) {}
@@ -36,12 +37,12 @@ class Sweeps {
     std::fill_n(half_.data(), a_.rows, T(0));  // a mirrored -U*x0, until x1 takes its place
     if (old && mirrored_ && lower_)
       for (int64_t i = 0; i < a_.rows; ++i) spread(i, alpha * x[i], half_.data());
-    bool in_runs = long_rows;
+    bool in_runs = long_rows_;
     for (int64_t i = 0; i < a_.rows; ++i) {
       T left = 0, right = 0, diagonal = 0;
       int64_t p = a_.first(i);
       const int64_t end = a_.end(i);
-      if (long_rows && in_runs) {
+      if (in_runs) {
         for (; p < end && a_.column(p) < i; ++p)
           if (lower_) left += a_.values[p] * half_[a_.column(p)];
         for (; p < end && a_.column(p) == i; ++p) diagonal += a_.values[p];
@@ -71,7 +72,7 @@ class Sweeps {
       if (upper_) {  // from the far end, so that the newest x comes last in a sorted row
         for (int64_t p = a_.end(i) - 1, first = a_.first(i); p >= first; --p)
           if (const int64_t j = a_.column(p); j > i) right += a_.values[p] * x[j];
-          else if (long_rows && in_runs_) break;
+          else if (in_runs_) break;
       }
       x[i] = (rest_[i] - right) / diagonal_[i];
       if (mirrored_ && lower_) spread(i, x[i], rest_.data());
@@ -84,7 +85,7 @@ class Sweeps {
     const auto subtract = [&](int64_t p, int64_t j) {
       to[j] -= (conjugated_ ? conjugate(a_.values[p]) : a_.values[p]) * value;
     };
-    if (long_rows && in_runs_ && lower_) {
+    if (in_runs_ && lower_) {
       for (int64_t p = a_.first(i), end = a_.end(i); p < end && a_.column(p) < i; ++p) subtract(p, a_.column(p));
       return;
     }
@@ -93,14 +94,15 @@ class Sweeps {
   }
 
   const Rows<T, I> a_;
-  const bool lower_, upper_, mirrored_, conjugated_, unit_;
-  bool in_runs_ = false;  // known: no row has an entry below its diagonal behind others, or one above it before them
+  const bool lower_, upper_, mirrored_, conjugated_, unit_, long_rows_;
+  // Known: rows are long, and none has an entry below its diagonal behind others, or one above it before them.
+  bool in_runs_ = false;
   WorkArray<T> rest_, half_, diagonal_;
 };
 
-template <bool long_rows, class T, class I>
+template <class T, class I>
 int sweep(const Rows<T, I>& a, const Call<T>& call) {
-  Sweeps<long_rows, T, I> sweeps(a, call.descriptor);
+  Sweeps<T, I> sweeps(a, call.descriptor);
   if (!sweeps) return OZR_SPARSE_NO_MEMORY;
   if (!sweeps.forward(call.alpha, call.x, call.y)) return OZR_SPARSE_INVALID_VALUE;
   sweeps.backward(call.y);
@@ -124,7 +126,7 @@ template <class T, class I>
 int default_symgs(Handle<T, I>& h, const Call<T>& call) {
   OZR_ROAD("sparse.default_symgs");
   const Rows<T, I>& a = *h.inner;
-  const int status = span(a) >= 6 * a.rows ? sweep<true>(a, call) : sweep<false>(a, call);
+  const int status = sweep(a, call);
   if (status != OZR_SPARSE_SUCCESS) return status;
   return call.product ? multiply_as_swept(h, call.descriptor, call.y, call.product) : OZR_SPARSE_SUCCESS;
 }

@@ -123,7 +123,7 @@ bool renew_copies(Handle<T, I>& h) {
     const auto is_first = [&](auto shared) {
       return means.*shared && h.plans.find([&](auto& p) { return p.means.*shared == means.*shared; }) == &plan;
     };
-    if (is_first(&Means<T, I>::slices)) means.slices->renew(*means.matrix);
+    if (is_first(&Means<T, I>::slices)) means.slices->renew(Rows<T, I>(*means.matrix));
     if (is_first(&Means<T, I>::dag)) renewed = renewed && renew_schedule(h, *means.dag);
     if (means.packed) plan.made_for = {};  // the analysis fills them again
     if (!can_divide(plan)) plan.forget();

@@ -9,20 +9,13 @@ namespace {
 // t is fresh, or has the pattern of the transpose.
 template <class T, class I>
 bool transpose_into(Matrix<T, I>& t, const Rows<T, I>& a, bool conjugated) {
-  const auto entries = [a](auto copy) {
-    return [a, copy](int64_t parts, int64_t part, auto emit) {
-      const Range mine = rows_by_work(a, parts, part);
-      for (int64_t i = mine.first; i < mine.end(); ++i)
-        for (int64_t p = a.first(i), end = a.end(i); p < end; ++p)
-          emit(a.column(p), i, [&](T* to) { copy(a.block(p), to); });
-    };
+  const auto entries = [a, conjugated](int64_t parts, int64_t part, auto emit) {
+    const Range mine = rows_by_work(a, parts, part);
+    for (int64_t i = mine.first; i < mine.end(); ++i)
+      for (int64_t p = a.first(i), end = a.end(i); p < end; ++p)
+        emit(a.column(p), i, [&](T* to) { transpose_block(a.block(p), to, a.block_size, conjugated); });
   };
-  const int64_t count = std::max(span(a), a.rows);  // an empty row takes as long as an entry
-  if (a.block_size == 1 && !(is_complex<T> && conjugated))
-    return scatter(t, count, a.values, entries([](const T* from, T* to) { *to = *from; }));
-  return scatter(t, count, a.values, entries([size = a.block_size, conjugated](const T* from, T* to) {
-                   transpose_block(from, to, size, conjugated);
-                 }));
+  return scatter(t, std::max(span(a), a.rows), a.values, entries);  // an empty row takes as long as an entry
 }
 
 }  // namespace

@@ -86,52 +86,29 @@ OZR_INLINE void multiply_tile(const Rows<T, I>& a, int64_t i, int64_t first, con
   }
 }
 
-// `count` columns in either layout, without vectors.
-template <int count, bool blocks, bool by_rows, class T, class I>
+// Blocks with `count` columns by rows, without vectors.
+template <int count, class T, class I>
 void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
-  const int64_t size = blocks ? a.block_size : 1;
+  const int64_t size = a.block_size;
   const typename RowSum<T>::Factor factor(p.alpha, spblas::Conjugation<T>());
-  const auto at = [](int64_t row, int64_t column, int64_t ld) {
-    return by_rows ? row * ld + column : row + column * ld;
-  };
   for (int64_t i = rows.first; i < rows.end(); ++i)
     for (int64_t r = 0; r < size; ++r) {
-      RowSum<T> sums[count], others[count];  // few sums would wait for themselves at each entry of a long row
-      const auto add_entry = [&](int64_t k, RowSum<T> * to) __attribute__((always_inline)) {
-        if (!blocks) fetch_ahead(a.values + k);
-        const int64_t first = a.column(k) * size;
-        for (int64_t c = 0; c < size; ++c) {
-          const T& value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
-          for (int q = 0; q < count; ++q) to[q].add(value, spblas::Conjugation<T>(), p.x[at(first + c, q, p.ldx)]);
-        }
-      };
-      int64_t k = a.first(i);
-      const int64_t end = a.end(i);
-      if (count <= 2 && !blocks && k + 12 <= end) {
-        for (; k + 2 <= end; k += 2) {
-          add_entry(k, sums);
-          add_entry(k + 1, others);
-        }
-        for (int q = 0; q < count; ++q) sums[q].add(others[q]);
+      RowSum<T> sums[count];
+      for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
+        const T* x = p.x + a.column(k) * size * p.ldx;
+        for (int64_t c = 0; c < size; ++c, x += p.ldx)
+          for (int q = 0; q < count; ++q) sums[q].add(a.block(k)[a.in_block(r, c)], spblas::Conjugation<T>(), x[q]);
       }
-      for (; k < end; ++k) add_entry(k, sums);
-      for (int q = 0; q < count; ++q) p.store(at(i * size + r, q, p.ldy), sums[q], factor);
+      for (int q = 0; q < count; ++q) p.store((i * size + r) * p.ldy + q, sums[q], factor);
     }
 }
 
-// Tiles are about equally wide, so that vectors that overlap are in the same one.
-template <int bytes, bool blocks, int widest = 8, class T, class I>
+// Rows of Y are at least as long as a vector. Tiles are about equally wide, so that vectors that overlap are in the
+// same one.
+template <int bytes, bool blocks, class T, class I>
 void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   constexpr int64_t each = bytes / sizeof(T);
-  if constexpr (blocks)  // elements only come here with long rows
-    if (p.columns < each) {
-      if constexpr (bytes > 16) return multiply_panel_by_rows<bytes / 2, blocks, 2>(a, rows, p);
-      else
-        return with_constant_size<each - 1>(p.columns, [&](auto count) {
-          if constexpr (count > 0) multiply_few_columns<count, blocks, true>(a, rows, p);
-        });
-    }
-  constexpr int most = is_complex<T> ? std::min(widest, vector_registers<bytes> * 3 / 8) : widest;
+  constexpr int most = is_complex<T> ? std::min(8, vector_registers<bytes> * 3 / 8) : 8;
   const int64_t vectors = (p.columns + each - 1) / each, tiles = (vectors + most - 1) / most;
   const int64_t narrow = vectors / tiles, wide_tiles = vectors % tiles;
   const int64_t run = tiles == 1 ? rows.count : 1;  // rows that one tile goes through before the next

@@ -19,13 +19,16 @@ enum class SliceLayout { esb, dia };
 inline constexpr int slice_height = 8;
 constexpr int columns_of_step(SliceLayout layout) { return layout == SliceLayout::esb ? slice_height : 1; }
 
-template <class T, class I>
+// Whatever the matrix has: narrow ones are half the memory to read.
+using SliceIndex = int32_t;
+
+template <class T>
 struct SliceArrays {
-  const int64_t* start;  // the first step of each slice, and their number
-  const I* columns;      // from 0
+  const int64_t* start;       // the first step of each slice, and their number
+  const SliceIndex* columns;  // from 0
   const T* values;
-  const I* order;   // of the rows; null: they follow each other
-  bool conjugated;  // the product takes the conjugates of the values
+  const SliceIndex* order;  // of the rows; null: they follow each other
+  bool conjugated;          // the product takes the conjugates of the values
 };
 
 template <int distance = 1, class V>
@@ -35,8 +38,8 @@ OZR_INLINE bool lanes_add_up_to_nan(const V& v) {
 }
 
 // The parts of x[columns[0]], x[columns[1]], ... Single loads: gather instructions are slower on many processors.
-template <class V, class T, class I>
-OZR_INLINE V gather(const T* x, const I* columns) {
+template <class V, class T>
+OZR_INLINE V gather(const T* x, const SliceIndex* columns) {
   return [&]<int... l>(std::integer_sequence<int, l...>) __attribute__((always_inline)) {
     constexpr int parts = is_complex<T> ? 2 : 1;
     return V{reinterpret_cast<const real_t<T>*>(x + columns[l / parts])[l % parts]...};
@@ -73,8 +76,8 @@ template <class T, int widest>
 using SliceCells = spblas::Cells<T, std::min<int>(widest, slice_height * sizeof(T))>;
 
 // The sums of one slice. False if one is not a number: padding may have met an infinity of x that no entry meets.
-template <int widest, SliceLayout layout, class T, class I>
-OZR_INLINE bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x, int64_t size,
+template <int widest, SliceLayout layout, class T>
+OZR_INLINE bool sum_slice(const SliceArrays<T>& a, int64_t slice, const T* x, int64_t size,
                           const std::optional<Prolonged<T>>& prolonged, typename SliceCells<T, widest>::Cell* sums) {
   using R = real_t<T>;
   using V = typename SliceCells<T, widest>::Cell;
@@ -93,7 +96,7 @@ OZR_INLINE bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x,
   const int64_t first = a.start[slice], end = a.start[slice + 1];
   if constexpr (layout == SliceLayout::esb) {
     for (int64_t k = first; k < end; ++k) {
-      const I* const columns = a.columns + k * slice_height;
+      const SliceIndex* const columns = a.columns + k * slice_height;
       fetch_ahead(columns);
       add_step(
           k, [&](int e) __attribute__((always_inline)) { return gather<V>(x, columns + e); });
@@ -128,8 +131,8 @@ OZR_INLINE bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x,
 }
 
 // Row r of a slice times x, by its true entries alone. `pattern` tells these; by now its values may be newer than ours.
-template <SliceLayout layout, class T, class I>
-T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_t slice, int r, int64_t row,
+template <SliceLayout layout, class T>
+T sum_true_entries(const SliceArrays<T>& a, const Rows<T, AnyIndex>& pattern, int64_t slice, int r, int64_t row,
                    const T* x) {
   const int64_t first = a.start[slice];
   const auto term = [&](int64_t step, int64_t column) {
@@ -141,14 +144,17 @@ T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_
     const int64_t end = first + pattern.end(row) - pattern.first(row);
     for (int64_t k = first; k < end && sum == sum; ++k) sum += term(k, a.columns[k * slice_height + r]);
   } else {
-    const I* const index = pattern.col_index + pattern.first(row);
-    const I* const index_end = pattern.col_index + pattern.end(row);
+    const auto has = [&](int64_t column) {
+      int64_t k = pattern.first(row);
+      while (k < pattern.end(row) && pattern.column(k) != column) ++k;
+      return k < pattern.end(row);
+    };
     for (int64_t k = first; k < a.start[slice + 1]; ++k) {
       const int64_t column = a.columns[k] + r;
       if (column < 0 || column >= pattern.cols) continue;
       const T product = term(k, column);
       if (product == product) sum += product;
-      else if (std::find(index, index_end, column + pattern.base) != index_end) return product;
+      else if (has(column)) return product;
     }
   }
   return sum;
@@ -201,9 +207,24 @@ class SliceDots {
   Wide straight_[count] = {}, crossed_[is_complex<T> ? count : 1] = {};
 };
 
-// `pattern` is that of the same matrix. It serves the slices with a doubtful sum, and one with few rows.
-template <int bytes, SliceLayout layout, bool with_dot, class T, class I>
-Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Range slices, const VectorProduct<T> p) {
+// A slice row by row. It gets copies: what others know the address of is read again after each store.
+template <SliceLayout layout, class T>
+[[gnu::noinline]] Sum<T> multiply_slice_by_rows(const SliceArrays<T> a, const Rows<T, AnyIndex>& pattern, int64_t s,
+                                                const VectorProduct<T> p) {
+  Sum<T> dot = 0;
+  const int64_t top = s * slice_height, height = std::min<int64_t>(slice_height, pattern.rows - top);
+  for (int r = 0; r < height; ++r) {
+    const int64_t row = a.order ? a.order[top + r] : top + r;
+    p.store(row, sum_true_entries<layout>(a, pattern, s, r, row, p.x));
+    if (p.with_dot) dot += Sum<T>(conjugate(p.x[row]) * p.y[row]);
+  }
+  return dot;
+}
+
+// Those with a doubtful sum go by rows, and one with few.
+template <int bytes, SliceLayout layout, bool with_dot, class T>
+Sum<T> multiply_slices(const SliceArrays<T> a, const Rows<T, AnyIndex>& pattern, Range slices,
+                       const VectorProduct<T> p) {
   const int64_t rows = pattern.rows, columns = pattern.cols;
   SliceDots<T, bytes> dots;
   Sum<T> dot = 0;
@@ -212,15 +233,10 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
   using C = SliceCells<T, bytes>;
   constexpr int pieces = slice_height / C::elements;
   for (int64_t s = slices.first; s < slices.end(); ++s) {
-    const int64_t top = s * slice_height, height = std::min<int64_t>(slice_height, rows - top);
+    const int64_t top = s * slice_height;
     typename C::Cell sums[pieces];
-    // Few rows are summed sooner one by one.
-    if (height < slice_height || !sum_slice<bytes, layout>(a, s, p.x, columns, prolonged, sums)) [[unlikely]] {
-      for (int r = 0; r < height; ++r) {
-        const int64_t row = a.order ? a.order[top + r] : top + r;
-        p.store(row, sum_true_entries<layout>(a, pattern, s, r, row, p.x));
-        if (with_dot) dot += Sum<T>(conjugate(p.x[row]) * p.y[row]);
-      }
+    if (top + slice_height > rows || !sum_slice<bytes, layout>(a, s, p.x, columns, prolonged, sums)) [[unlikely]] {
+      dot += multiply_slice_by_rows<layout>(a, pattern, s, p);
       continue;
     }
     if (!a.order) {
@@ -232,7 +248,7 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
       }
       continue;
     }
-    const I* const order = a.order + top;
+    const SliceIndex* const order = a.order + top;
     T results[slice_height];
     for (int q = 0, r = 0; q < pieces; ++q, r += C::elements) {
       auto result = C::times(p.alpha, sums[q]);

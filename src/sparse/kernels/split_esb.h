@@ -22,12 +22,6 @@ inline constexpr int height = 8;
 // wide ones is not laid out like this.
 using Index = int32_t;
 
-// In the wide layout, which only the many-core class takes, the block of a slice is empty, dense, or one band whose
-// code is its distance from the diagonal. It gains nothing for other types.
-template <class T>
-inline constexpr bool may_be_wide = std::is_same_v<T, double>;
-inline constexpr int no_block = 0, dense_block = -1;
-
 // The entries on one side of the diagonal. Columns count from 0.
 template <class T>
 struct Half {
@@ -36,12 +30,10 @@ struct Half {
   const Index* outer_ptr;
   const Index* outer_col;
   const T* outer_val;
-  // Plain: compressed rows. Wide: slice g has the code block_col[g], and values from height * block_ptr[g] on, those
-  // of a dense block by columns.
+  // The rest, in compressed rows.
   const Index* block_ptr;
   const Index* block_col;
   const T* block_val;
-  bool wide;
 };
 
 struct Slice {
@@ -141,37 +133,22 @@ requires is_complex<T> OZR_INLINE void add_outer(const Half<T>& half, Slice slic
   for (int c = 0; c < cells; ++c) vector_at<16>(reinterpret_cast<R*>(sums + c * elements)) += found[c];
 }
 
-// What the other entries give to row r of the slice.
-template <Side S, class T>
-OZR_INLINE T block_sum(const Half<T>& half, Slice slice, int r, const T* x) {
+// What the other entries give to a row.
+template <class T>
+OZR_INLINE T block_sum(const Half<T>& half, int64_t row, const T* x) {
   T sum{};
-  if (!may_be_wide<T> || !half.wide) {
-    const int64_t row = slice.first_row + r;
-    for (int64_t k = half.block_ptr[row], end = half.block_ptr[row + 1]; k < end; ++k) {
-      sum += half.block_val[k] * x[half.block_col[k]];
-      asm("");  // keeps the loop out of vectors: a row has few entries here
-    }
-    return sum;
-  }
-  const int code = static_cast<int>(half.block_col[slice.number]);
-  const T* values = half.block_val + int64_t{height} * half.block_ptr[slice.number] + r;
-  x += slice.first_row;
-  if (code == dense_block) {
-    const int end = S == Side::lower ? r : slice.rows;
-    for (int c = S == Side::lower ? 0 : r + 1; c < end; ++c)
-      if (values[c * height] != T(0)) sum += values[c * height] * x[c];  // padding must not meet an infinity
-  } else if (code != no_block) {
-    const int c = S == Side::lower ? r - code : r + code;
-    if (c >= 0 && c < slice.rows && *values != T(0)) sum = *values * x[c];
+  for (int64_t k = half.block_ptr[row], end = half.block_ptr[row + 1]; k < end; ++k) {
+    sum += half.block_val[k] * x[half.block_col[k]];
+    asm("");  // keeps the loop out of vectors: a row has few entries here
   }
   return sum;
 }
 
 // The product of x with all entries of the slice on one side.
-template <Side S, class T>
+template <class T>
 OZR_INLINE void add_side(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   add_outer<false>(half, slice, x, sums);
-  for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum<S>(half, slice, r, x);
+  for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum(half, slice.first_row + r, x);
 }
 
 // (D + side) y = alpha b.
@@ -196,7 +173,7 @@ OZR_HOT void substitute(Half<T> half, Task task, Substitution<T> s) {
     for (int step = 0; step < slice.rows; ++step) {
       const int r = backward ? slice.rows - 1 - step : step;
       const int64_t row = slice.first_row + r;
-      const T inner = block_sum<S>(half, slice, r, s.y);
+      const T inner = block_sum(half, row, s.y);
       const T rest = (scaled ? s.alpha * s.b[row] : s.b[row]) - outer[r] - inner;
       put(s.y[row], s.inv_diag ? rest * s.inv_diag[row] : rest);
       if (s.side_product) s.side_product[row] = outer[r] + inner;
@@ -219,11 +196,11 @@ OZR_HOT void sweep_forward(Half<T> lower, Half<T> upper, Task task, ForwardSweep
   for (int64_t k = 0; k < task.slices(); ++k) {
     const Slice slice = task.slice(k);
     T old[height]{}, outer[height]{};
-    if (s.alpha != T(0)) add_side<Side::upper>(upper, slice, s.x, old);
+    if (s.alpha != T(0)) add_side(upper, slice, s.x, old);
     add_outer<false>(lower, slice, s.x, outer);
     for (int r = 0; r < slice.rows; ++r) {
       const int64_t row = slice.first_row + r;
-      const T inner = block_sum<Side::lower>(lower, slice, r, s.x), rest = s.b[row] - outer[r];
+      const T inner = block_sum(lower, row, s.x), rest = s.b[row] - outer[r];
       s.backward_rhs[row] = rest - inner;
       put(s.x[row], (rest - s.alpha * old[r] - inner) * s.inv_diag[row]);
     }
@@ -246,8 +223,8 @@ OZR_HOT Sum<T> multiply(Half<T> lower, Half<T> upper, Task task, Product<T> p) {
   for (int64_t k = 0; k < task.slices(); ++k) {
     const Slice slice = task.slice(k);
     T sums[height]{}, part{};
-    if (p.lower) add_side<Side::lower>(lower, slice, p.x, sums);
-    if (p.upper) add_side<Side::upper>(upper, slice, p.x, sums);
+    if (p.lower) add_side(lower, slice, p.x, sums);
+    if (p.upper) add_side(upper, slice, p.x, sums);
     for (int r = 0; r < slice.rows; ++r) {
       const int64_t row = slice.first_row + r;
       const T sum = sums[r] + p.diag[row] * p.x[row];

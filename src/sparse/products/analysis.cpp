@@ -32,18 +32,19 @@ int choose_rows(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
 
 // The copy that the plan shall use; none where the rows are better, or without memory. dotmv has no DIA kernel.
 template <class T, class I>
-Shared<Slices<T, I>> choose_slices(Handle<T, I>& h, const Plan<T, I>& plan, const Shared<Matrix<T, I>>& matrix) {
+Shared<Slices<T>> choose_slices(Handle<T, I>& h, const Plan<T, I>& plan, const Shared<Matrix<T, I>>& matrix) {
   const bool dot = plan.purpose.kind == OZR_SPARSE_DOTMV, force_dia = plan.expected_calls == OZR_SPARSE_CALLS_FORCE_DIA;
   if (h.memory_hint != OZR_SPARSE_ALLOW_COPIES || (dot && force_dia)) return nullptr;
-  auto slices = force_dia                                           ? Slices<T, I>::measure(*matrix, SliceLayout::dia)
-                : plan.expected_calls == OZR_SPARSE_CALLS_FORCE_ESB ? Slices<T, I>::measure(*matrix, SliceLayout::esb)
-                                                                    : Slices<T, I>::choose(*matrix, !dot);
+  const Rows<T, I>& a = *matrix;
+  auto slices = force_dia                                           ? Slices<T>::measure(a, SliceLayout::dia)
+                : plan.expected_calls == OZR_SPARSE_CALLS_FORCE_ESB ? Slices<T>::measure(a, SliceLayout::esb)
+                                                                    : Slices<T>::choose(a, !dot);
   if (!slices) return nullptr;
   const auto* const other = h.plans.find([&](const Plan<T, I>& p) {
     return p.means.matrix == matrix && p.means.slices && p.means.slices->layout == slices->layout;
   });
   if (other) return other->means.slices;
-  return slices->fill(*matrix) ? std::move(slices) : nullptr;
+  return slices->fill(a) ? std::move(slices) : nullptr;
 }
 
 // In single precision such sums would lose half of their digits. The default procedure adds them up in pieces.

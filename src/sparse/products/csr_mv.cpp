@@ -7,16 +7,26 @@
 namespace ozr::sparse {
 namespace {
 
+// Old processors, with narrow vectors, go row by row.
+template <SliceLayout layout, bool with_dot, class T>
+[[gnu::noinline]] Sum<T> multiply(const SliceArrays<T>& a, const Rows<T, AnyIndex>& pattern, Range slices,
+                                  const VectorProduct<T>& p) {
+  if (vector_bytes() > 16)
+    return with_vectors<32>([&]<int bytes> { return multiply_slices<bytes, layout, with_dot>(a, pattern, slices, p); });
+  Sum<T> dot = 0;
+  for (int64_t s = slices.first; s < slices.end(); ++s) dot += multiply_slice_by_rows<layout>(a, pattern, s, p);
+  return dot;
+}
+
 template <SliceLayout layout, bool with_dot, class T, class I>
 int on_slices(const Means<T, I>& means, const Call<T>& call) {
-  const Slices<T, I>& copy = *means.slices;
-  const SliceArrays<T, I> arrays{copy.start.data(), copy.columns.data(), copy.values.data(), copy.order.data(),
-                                 means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE};
-  return copy.shares().run(
-      call.dot, [&, pattern = Rows<T, I>(*means.matrix), product = product_of(call)](Range slices) {
-        return with_vectors(
-            [&]<int bytes> { return multiply_slices<bytes, layout, with_dot>(arrays, pattern, slices, product); });
-      });
+  const Slices<T>& copy = *means.slices;
+  const SliceArrays<T> arrays{copy.start.data(), copy.columns.data(), copy.values.data(), copy.order.data(),
+                              means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE};
+  return copy.shares().run(call.dot,
+                           [&, pattern = of_any_index<T, I>(*means.matrix), product = product_of(call)](Range slices) {
+                             return multiply<layout, with_dot>(arrays, pattern, slices, product);
+                           });
 }
 
 }  // namespace

@@ -1,8 +1,7 @@
 // Analysed mm of CSR and BSR handles, and products of blocks that need no analysis. They run on the rows of op(A):
 //   one column   as mv does
 //   by rows      with vectors along the rows of Y (panel_products.h); CSR by the classic run where columns fill its own
-//   by columns   by the classic run; but a few complex ones without it, and blocks meet up to three real columns one
-//                after the other
+//   by columns   by the classic run, but blocks meet up to three real columns one after the other
 // Some products with A^T are left to the default procedure: suits_default says which.
 #include "common/road.h"
 #include "sparse/kernels/panel_products.h"
@@ -16,20 +15,14 @@ namespace {
 
 template <class T>
 void by_rows(const Rows<T, AnyIndex>& a, Range rows, const PanelProduct<T>& p) {
-  with_vectors<32>([&]<int bytes> {
-    if (a.block_size == 1) multiply_panel_by_rows<bytes, false>(a, rows, p);
-    else multiply_panel_by_rows<bytes, true>(a, rows, p);
-  });
-}
-
-// Up to four columns, which lie apart.
-template <class T, class I>
-void by_few_columns(const Rows<T, I>& a, const PanelProduct<T>& p) {
-  shares_of_rows(a, p.columns, false).for_each([&](int64_t, Range rows) {
-    with_vectors<16, 32>([&]<int> {
-      with_constant_size<4>(p.columns, [&](auto count) {
-        if constexpr (count > 0) multiply_few_columns<count, false, false>(a, rows, p);
-      });
+  if (a.block_size == 1) return with_vectors<32>([&]<int bytes> { multiply_panel_by_rows<bytes, false>(a, rows, p); });
+  const int64_t row = p.columns * sizeof(T);
+  const auto multiply = [&]<int bytes> { multiply_panel_by_rows<bytes, true>(a, rows, p); };
+  if (row >= widest_vector) return with_vectors<32>(multiply);
+  if (row >= 32) return with_vectors<32, 32>(multiply);
+  with_vectors<32, 32>([&]<int bytes> {
+    with_constant_size<bytes / sizeof(T) - 1>(p.columns, [&](auto count) {
+      if constexpr (count > 0) multiply_few_columns<count>(a, rows, p);
     });
   });
 }
@@ -57,15 +50,11 @@ bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& 
   return means.scattered && row > (is_complex<T> ? 32 : 64) && a.cols * row > cache;
 }
 
-// Whether the kernels here are quicker than the classic run
-// - by rows, where the rows of X are longer than two cache lines, unless the processor is an old one;
-// - by columns, for up to four complex ones in double precision, or two with long rows in single precision.
-template <class T, class I>
-bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
-  constexpr bool wide = sizeof(T) == 16;
-  const int64_t columns = call.columns;
-  if (!call.by_rows()) return columns <= (wide ? 4 : is_complex<T> && span(a) >= 12 * a.rows ? 2 : 0);
-  return vector_bytes() > 16 && columns * sizeof(T) > 128;
+// Whether the kernels here are quicker than the classic run: by rows, where the rows of X are longer than two cache
+// lines, unless the processor is an old one.
+template <class T>
+bool suits_own_kernels(const Call<T>& call) {
+  return call.by_rows() && vector_bytes() > 16 && call.columns * sizeof(T) > 128;
 }
 
 // Whether a product with a transpose had better add its entries to zeros than go through the rows of the copy, which
@@ -127,14 +116,13 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   }
   OZR_ROAD("sparse.mm.csr");
   if (are_vectors(call) && span(a) > 3 * a.rows)  // the classic run is at its best with short rows
-    return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
-      return with_vectors<16, 32>([&]<int> { return multiply_rows(a, rows, product); });
-    });
-  const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
-  if (!suits_own_kernels(a, call)) run_classic({'n', 'g'}, a, blocks_of(a), call);
-  else if (call.by_rows())
+    return VectorProcedures<T, I>::csr(means, call);
+  if (suits_own_kernels(call)) {
+    const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
     shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(of_any_index(a), rows, p); });
-  else by_few_columns(a, p);
+  } else {
+    run_classic({'n', 'g'}, a, blocks_of(a), call);
+  }
   return OZR_SPARSE_SUCCESS;
 }
 

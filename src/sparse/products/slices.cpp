@@ -2,6 +2,7 @@
 #include "sparse/products/slices.h"
 
 #include <atomic>
+#include <limits>
 
 namespace ozr::sparse {
 namespace {
@@ -9,7 +10,7 @@ namespace {
 // Calls f(row in the slice, entry of that row, position) for the entries of a slice. Without an order its rows follow
 // each other.
 template <class T, class I, class F>
-void for_entries(const Rows<T, I> a, const I* order, int64_t slice, F f) {
+void for_entries(const Rows<T, I> a, const SliceIndex* order, int64_t slice, F f) {
   const int64_t top = slice * slice_height;
   for (int64_t r = 0; r < std::min<int64_t>(slice_height, a.rows - top); ++r) {
     const int64_t row = order ? order[top + r] : top + r;
@@ -55,9 +56,9 @@ class Diagonals {
 // Counts the steps of each slice, and adds them up. A diagonal has no place for repeated entries: their sum could meet
 // an infinity where each of them gives another one.
 template <class T, class I>
-bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
+bool count_steps(const Rows<T, I>& a, Slices<T>& of) {
   const int64_t threads = threads_for(a);
-  const I* const order = of.order.data();
+  const SliceIndex* const order = of.order.data();
   Diagonals diagonals;
   if (!of.start.take(of.count + 1) || (of.layout == SliceLayout::dia && !diagonals.take(threads, a))) return false;
   std::atomic<bool> repeated{false};
@@ -69,7 +70,7 @@ bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
         for (int64_t k = s * slice_height; k < std::min(a.rows, (s + 1) * slice_height); ++k)
           if (const int64_t i = order ? order[k] : k; a.end(i) - a.first(i) > steps) steps = a.end(i) - a.first(i);
       } else {
-        for_entries<T, I>(a, nullptr, s, [&](int64_t r, int64_t, int64_t k) {
+        for_entries(a, nullptr, s, [&](int64_t r, int64_t, int64_t k) {
           uint8_t& rows = diagonals.rows_on(team.rank, s, a.column(k) - r, [&] { ++steps; });
           if (rows >> r & 1) repeated = true;
           rows |= 1 << r;
@@ -85,16 +86,17 @@ bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
 
 // Rows of like length come into the same slices, and stay near their old place.
 template <class T, class I>
-bool sort_by_length(const Rows<T, I>& a, Array<I>& order) {
+bool sort_by_length(const Rows<T, I>& a, Array<SliceIndex>& order) {
   constexpr int64_t window = 64 * slice_height;
   if (!order.take(a.rows)) return false;
   run_team(threads_for(a), [&](Team team) {
     const Range mine = block_split((a.rows + window - 1) / window, team.size, team.rank);
     for (int64_t w = mine.first; w < mine.end(); ++w) {
-      I* const first = order.data() + w * window;
-      I* const end = order.data() + std::min(a.rows, (w + 1) * window);
-      std::iota(first, end, static_cast<I>(w * window));
-      std::stable_sort(first, end, [&](I i, I j) { return a.end(i) - a.first(i) > a.end(j) - a.first(j); });
+      SliceIndex* const first = order.data() + w * window;
+      SliceIndex* const end = order.data() + std::min(a.rows, (w + 1) * window);
+      std::iota(first, end, static_cast<SliceIndex>(w * window));
+      std::stable_sort(first, end,
+                       [&](SliceIndex i, SliceIndex j) { return a.end(i) - a.first(i) > a.end(j) - a.first(j); });
     }
   });
   return true;
@@ -102,31 +104,32 @@ bool sort_by_length(const Rows<T, I>& a, Array<I>& order) {
 
 // Padding has column 0.
 template <class T, class I>
-void fill_esb(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
+void fill_esb(const Rows<T, I>& a, int64_t slice, Slices<T>& to) {
   const int64_t first = to.start[slice] * slice_height;
-  std::fill(&to.columns[first], to.columns.data() + to.start[slice + 1] * slice_height, I(0));
-  for_entries<T, I>(a, to.order.data(), slice, [&](int64_t r, int64_t step, int64_t k) {
-    to.columns[first + step * slice_height + r] = static_cast<I>(a.column(k));
+  std::fill(&to.columns[first], to.columns.data() + to.start[slice + 1] * slice_height, SliceIndex(0));
+  for_entries(a, to.order.data(), slice, [&](int64_t r, int64_t step, int64_t k) {
+    to.columns[first + step * slice_height + r] = static_cast<SliceIndex>(a.column(k));
     to.values[first + step * slice_height + r] = a.values[k];
   });
 }
 
 template <class T, class I>
-void name_diagonals(const Rows<T, I>& a, int64_t slice, const Diagonals& diagonals, int64_t thread, Slices<T, I>& to) {
+void name_diagonals(const Rows<T, I>& a, int64_t slice, const Diagonals& diagonals, int64_t thread, Slices<T>& to) {
   int64_t end = to.start[slice];
-  for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
+  for_entries(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
     const int64_t column = a.column(k) - r;
-    diagonals.rows_on(thread, slice, column, [&] { to.columns[end++] = static_cast<I>(column); });
+    diagonals.rows_on(thread, slice, column, [&] { to.columns[end++] = static_cast<SliceIndex>(column); });
   });
   std::sort(to.columns.data() + to.start[slice], to.columns.data() + end);
 }
 
 template <class T, class I>
-void fill_dia(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
-  const I *const first = to.columns.data() + to.start[slice], *const end = to.columns.data() + to.start[slice + 1];
-  const I* step = first;
-  for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
-    const I column = static_cast<I>(a.column(k) - r);
+void fill_dia(const Rows<T, I>& a, int64_t slice, Slices<T>& to) {
+  const SliceIndex *const first = to.columns.data() + to.start[slice], *const end =
+                                                                           to.columns.data() + to.start[slice + 1];
+  const SliceIndex* step = first;
+  for_entries(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
+    const SliceIndex column = static_cast<SliceIndex>(a.column(k) - r);
     if (step == end || *step != column) step = std::lower_bound(first, end, column);
     to.values[(step - to.columns.data()) * slice_height + r] = a.values[k];
     ++step;  // as a rule it has the next entry
@@ -146,8 +149,10 @@ int64_t row_cost(const Rows<T, I>& a) {
 
 }  // namespace
 
-template <class T, class I>
-Owned<Slices<T, I>> Slices<T, I>::measure(const Rows<T, I>& a, SliceLayout layout) {
+template <class T>
+template <class I>
+auto Slices<T>::measure(const Rows<T, I>& a, SliceLayout layout) -> Owned<Slices> {
+  if (std::max(a.rows, a.cols) > std::numeric_limits<SliceIndex>::max()) return nullptr;
   if (layout == SliceLayout::dia && std::min(a.rows, a.cols) < slice_height) return nullptr;
   auto of = make<Slices>();
   if (!of) return nullptr;
@@ -161,11 +166,12 @@ Owned<Slices<T, I>> Slices<T, I>::measure(const Rows<T, I>& a, SliceLayout layou
   return of;
 }
 
-template <class T, class I>
-Owned<Slices<T, I>> Slices<T, I>::choose(const Rows<T, I>& a, bool dia_too) {
+template <class T>
+template <class I>
+auto Slices<T>::choose(const Rows<T, I>& a, bool dia_too) -> Owned<Slices> {
   const int64_t entries = span(a);
   const auto bytes = [](int64_t indices, int64_t values) {
-    return double(indices) * sizeof(I) + double(values) * sizeof(T);
+    return double(indices) * sizeof(SliceIndex) + double(values) * sizeof(T);
   };
   const double csr_bytes = bytes(a.rows + 1 + entries, entries);
   if (dia_too)
@@ -181,8 +187,9 @@ Owned<Slices<T, I>> Slices<T, I>::choose(const Rows<T, I>& a, bool dia_too) {
   return pays ? std::move(esb) : nullptr;
 }
 
-template <class T, class I>
-bool Slices<T, I>::fill(const Rows<T, I>& a) {
+template <class T>
+template <class I>
+bool Slices<T>::fill(const Rows<T, I>& a) {
   const auto threads = shares();
   Diagonals diagonals;
   if (layout == SliceLayout::dia && !diagonals.take(threads.count(), a)) return false;
@@ -195,8 +202,9 @@ bool Slices<T, I>::fill(const Rows<T, I>& a) {
   return true;
 }
 
-template <class T, class I>
-void Slices<T, I>::renew(const Rows<T, I>& a) {
+template <class T>
+template <class I>
+void Slices<T>::renew(const Rows<T, I>& a) {
   shares().for_each([&](int64_t, Range mine) {
     for (int64_t s = mine.first; s < mine.end(); ++s) {
       std::fill_n(values.data() + start[s] * slice_height, (start[s + 1] - start[s]) * slice_height, T(0));
@@ -206,7 +214,11 @@ void Slices<T, I>::renew(const Rows<T, I>& a) {
   });
 }
 
-#define INSTANTIATE(w, p, T, I) template struct Slices<T, I>;
+#define INSTANTIATE(w, p, T, I)                                                 \
+  template Owned<Slices<T>> Slices<T>::measure(const Rows<T, I>&, SliceLayout); \
+  template Owned<Slices<T>> Slices<T>::choose(const Rows<T, I>&, bool);         \
+  template bool Slices<T>::fill(const Rows<T, I>&);                             \
+  template void Slices<T>::renew(const Rows<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

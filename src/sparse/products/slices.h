@@ -7,22 +7,27 @@
 namespace ozr::sparse {
 
 // All take a matrix without gaps, sorted or not.
-template <class T, class I>
+template <class T>
 struct Slices : Record {
   SliceLayout layout;
   int64_t count;
   Array<int64_t> start;
-  Array<I> order;  // ESB: the rows of the slices, if they don't follow each other
-  Array<I> columns;
+  Array<SliceIndex> order;  // ESB: the rows of the slices, if they don't follow each other
+  Array<SliceIndex> columns;
   Array<T> values;
 
-  // The size of a copy, without its entries. Null without memory, and for DIA where the matrix is smaller than a slice.
+  // The size of a copy, without its entries. Null without memory, for matrices with more than 2^31 rows or columns, and
+  // for DIA where the matrix is smaller than a slice.
+  template <class I>
   static Owned<Slices> measure(const Rows<T, I>& a, SliceLayout layout);
   // The one that is worth its copy, if any.
+  template <class I>
   static Owned<Slices> choose(const Rows<T, I>& a, bool dia_too);
   // Makes the copy. False without memory.
+  template <class I>
   [[nodiscard]] bool fill(const Rows<T, I>& a);
   // Gives it new values. Since then the rows may have been sorted.
+  template <class I>
   void renew(const Rows<T, I>& a);
 
   int64_t steps() const { return start[count]; }

@@ -38,7 +38,7 @@ struct PackedPart {
     return true;
   }
 
-  BlockRows<T, I> view() const { return {start.data(), end.data(), index.data(), values.data()}; }
+  BlockRows<T> view() const { return {start.data(), end.data(), index.data(), values.data()}; }
 
  private:
   template <class Taken>
@@ -70,8 +70,8 @@ struct PackedSides : Record {
 namespace {
 
 // `parts` make up the matrix. The sweeps take the first and the last one.
-template <class T, class I>
-int smooth(const Rows<T, I> a, std::initializer_list<BlockRows<T, I>> parts, const Call<T>& call) {
+template <class T>
+int smooth(const Rows<T, AnyIndex> a, std::initializer_list<BlockRows<T>> parts, const Call<T>& call) {
   const WorkArray<T> space(2 * a.rows * a.block_size);
   if (!space) return OZR_SPARSE_NO_MEMORY;
   T* const work = space.data();
@@ -81,19 +81,19 @@ int smooth(const Rows<T, I> a, std::initializer_list<BlockRows<T, I>> parts, con
     for_rows(a, [&](int64_t row) {
       std::copy_n(call.x + row * size, size, work + row * size);
       update_block<Size>(work + row * size, [&](T* residual) {
-        for (const BlockRows<T, I>& part : parts)
-          for (int64_t k = part.start[row]; k < part.end[row]; ++k)
+        for (const BlockRows<T>& part : parts)
+          for (int64_t k = part.start[row], end = part.end[row]; k < end; ++k)
             subtract_block<Size>(size, true, part.values + k * size * size, call.y + part.index[k] * size, residual);
       });
     });
-    lu_smoother::sweep<Size, T, I>({.rows = a.rows,
-                                    .block_size = size,
-                                    .lower = *parts.begin(),
-                                    .upper = *(parts.end() - 1),
-                                    .diag_inv = call.diag_inv,
-                                    .residual = work,
-                                    .change = work + a.rows * size,
-                                    .x = call.y});
+    lu_smoother::sweep<Size, T>({.rows = a.rows,
+                                 .block_size = size,
+                                 .lower = *parts.begin(),
+                                 .upper = *(parts.end() - 1),
+                                 .diag_inv = call.diag_inv,
+                                 .residual = work,
+                                 .change = work + a.rows * size,
+                                 .x = call.y});
   });
   return OZR_SPARSE_SUCCESS;
 }
@@ -102,7 +102,8 @@ template <class T, class I>
 int packed_step(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.lu_smoother.packed");
   const PackedSides<T, I>& sides = *means.packed;
-  return smooth<T, I>(*means.matrix, {sides.lower.view(), sides.diagonal.view(), sides.upper.view()}, call);
+  return smooth<T>(of_any_index<T, I>(*means.matrix), {sides.lower.view(), sides.diagonal.view(), sides.upper.view()},
+                   call);
 }
 
 // Without the memory for copies, the default step serves.
@@ -129,7 +130,7 @@ int analyse_smoother(Handle<T, I>& h, Plan<T, I>& plan) {
 template <class T, class I>
 int default_lu_smoother(Handle<T, I>& h, const Call<T>& call) {
   const Rows<T, I>& a = *h.inner;
-  return smooth<T, I>(a, {{a.row_start, a.row_end, a.col_index, a.values}}, call);
+  return smooth<T>(of_any_index(a), {{a.row_start, a.row_end, a.col_index, a.values}}, call);
 }
 
 template int default_lu_smoother(Handle<float, int32_t>&, const Call<float>&);

@@ -60,44 +60,24 @@ int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
   return OZR_SPARSE_SUCCESS;
 }
 
-// Whether the default procedure is quicker. It is where the caller's rows ascend, unless most rows wait for the one
-// before: then it waits longer. Else, and for transposes of few rows or complex numbers, it takes less time for each
-// row, but longer for each entry, above all of a transpose.
-template <class T, class I, class Length>
-bool suits_default(const Rows<T, I>& given, const Means<T, I>& means, bool transposed, Length length) {
-  const Matrix<T, I>& a = *means.matrix;
-  const bool lower = means.side == Side::lower;
-  int64_t entries = 0, waiting = 0, beside = 0, uneven = 0;
-  const bool gains = !transposed || (!is_complex<T> && a.rows >= 100);
-  bool ascend = true;
-  for (int64_t i = 0; i < a.rows; ++i) {
-    ascend = ascend && std::is_sorted(given.col_index + given.first(i), given.col_index + given.end(i));
-    const int64_t count = length(i), stored = given.end(i) - given.first(i);
-    entries += count;
-    beside += stored - count;
-    uneven += i > 0 && stored != given.end(i - 1) - given.first(i - 1);
-    if (count == 0) continue;
-    const int64_t nearest = a.column(lower ? a.diagonal.lower_end[i] - 1 : a.diagonal.upper_start[i]);
-    waiting += std::abs(nearest - i) == 1;
-  }
-  // In rows that go on behind the diagonal it searches for that, and uneven ones give no hint where.
-  const bool finds_diagonal = beside <= a.rows || 2 * uneven < a.rows;
-  return 2 * waiting < a.rows && finds_diagonal &&
-         ((ascend && gains) || (transposed ? 2 * entries < a.rows : entries < 2 * a.rows));
-}
-
-// Row by row on one thread, where that is quicker than the default procedure.
+// Row by row on one thread. The default procedure is quicker where the caller's rows ascend and hold nothing beside
+// this triangle, unless most rows wait for the one before.
 template <class T, class I>
 int in_sequence(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
   if (const int status = on_matrix(h, purpose, Solves<T, I>::sequential, means)) return status;
-  const Matrix<T, I>& a = *means.matrix;
-  const auto length = [&](int64_t i) {
-    return means.side == Side::lower ? a.diagonal.lower_end[i] - a.first(i) : a.end(i) - a.diagonal.upper_start[i];
-  };
-  const bool transposed = means.matrix != h.sorted;
-  if (suits_default<T, I>(*h.inner, means, transposed, length) ||
-      (transposed && transposing_unevens<T, I>(*h.inner, length)))
-    means = {};
+  const Rows<T, I>& given = *h.inner;
+  const SortedPattern<I> pattern(*means.matrix);
+  int64_t entries = 0, waiting = 0;
+  bool ascend = true;
+  for (int64_t i = 0; i < given.rows && ascend; ++i) {
+    ascend = std::is_sorted(given.col_index + given.first(i), given.col_index + given.end(i));
+    const Range row = pattern.side(means.side, i);
+    entries += row.count;
+    if (row.count > 0)
+      waiting += std::abs(pattern.column(means.side == Side::lower ? row.end() - 1 : row.first) - i) == 1;
+  }
+  const bool alone = 2 * (span(given) - entries) <= 3 * given.rows;
+  if (ascend && alone && 2 * waiting < given.rows) means = {};
   return OZR_SPARSE_SUCCESS;
 }
 

@@ -10,15 +10,13 @@ namespace ozr::sparse {
 
 template <class T>
 template <class I>
-auto DagMatrix<T>::build(const Matrix<T, I>& a, Schedule schedule, bool wide) -> Owned<DagMatrix> {
+auto DagMatrix<T>::build(const Matrix<T, I>& a, Schedule schedule) -> Owned<DagMatrix> {
   auto dag = make<DagMatrix>();
   if (!dag) return nullptr;
   dag->schedule_ = std::move(schedule);
-  wide = wide && split_esb::may_be_wide<T>;
-  if (wide) OZR_ROAD("sparse.dag.wide_layout");
   const SortedPattern<I> pattern(a);
-  if (!dag->lower_.build(pattern, a.values, Side::lower, dag->schedule_, wide) ||
-      !dag->upper_.build(pattern, a.values, Side::upper, dag->schedule_, wide))
+  if (!dag->lower_.build(pattern, a.values, Side::lower, dag->schedule_) ||
+      !dag->upper_.build(pattern, a.values, Side::upper, dag->schedule_))
     return nullptr;
   dag->rows_ = a.rows;
   dag->work_ = a.rows + a.nnz();
@@ -88,8 +86,8 @@ bool DagMatrix<T>::multiply(split_esb::Product<T> call, T* dot) const {
 
 #define INSTANTIATE(p, T) template class DagMatrix<T>;
 OZR_FOR_ELEMENTS(INSTANTIATE)
-#define INSTANTIATE_BUILD(w, p, T, I)                                                    \
-  template Owned<DagMatrix<T>> DagMatrix<T>::build(const Matrix<T, I>&, Schedule, bool); \
+#define INSTANTIATE_BUILD(w, p, T, I)                                              \
+  template Owned<DagMatrix<T>> DagMatrix<T>::build(const Matrix<T, I>&, Schedule); \
   template bool DagMatrix<T>::renew(const Matrix<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE_BUILD)
 

@@ -12,7 +12,7 @@ class DagMatrix : public Record {
  public:
   // Null without memory.
   template <class I>
-  static Owned<DagMatrix> build(const Matrix<T, I>& a, Schedule schedule, bool wide);
+  static Owned<DagMatrix> build(const Matrix<T, I>& a, Schedule schedule);
   // Gives it the values that the caller's matrix has now, for the same pattern. False without memory.
   template <class I>
   [[nodiscard]] bool renew(const Matrix<T, I>& a);

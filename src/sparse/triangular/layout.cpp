@@ -4,9 +4,7 @@
 namespace ozr::sparse {
 namespace {
 
-using split_esb::dense_block;
 using split_esb::height;
-using split_esb::no_block;
 using split_esb::Slice;
 
 // The positions of a slice's entries on one side, row by row.
@@ -14,10 +12,9 @@ struct SliceRows {
   Range outer[height], rest[height];
   int64_t longest = 0;  // of the outer ones
 
-  // Where most rows are short, `clipped` leaves the surplus of the long ones to the rest: padding takes time and
-  // memory.
+  // The surplus of the two longest rows goes to the rest: padding takes time and memory.
   template <class I>
-  SliceRows(const SortedPattern<I>& a, Side side, Slice slice, bool clipped) {
+  SliceRows(const SortedPattern<I>& a, Side side, Slice slice) {
     int64_t inside[height], lengths[height] = {};
     for (int r = 0; r < slice.rows; ++r) {
       const Range all = a.side(side, slice.first_row + r);
@@ -30,7 +27,7 @@ struct SliceRows {
     }
     constexpr int long_rows = 2;
     std::ranges::sort(lengths, std::greater());
-    longest = lengths[clipped ? long_rows : 0];
+    longest = lengths[long_rows];
     for (int r = 0; r < slice.rows; ++r) {
       const Range all = a.side(side, slice.first_row + r);
       const int64_t count = std::min(longest, all.count - inside[r]);
@@ -40,28 +37,10 @@ struct SliceRows {
   }
 };
 
-template <class I>
-Index block_code(const SortedPattern<I>& a, Slice slice, const SliceRows& rows) {
-  Index code = no_block;
-  for (int r = 0; r < slice.rows; ++r)
-    for (int64_t k = rows.rest[r].first; k < rows.rest[r].end(); ++k) {
-      const Index distance = static_cast<Index>(std::abs(a.column(k) - (slice.first_row + r)));
-      if (code != no_block && code != distance) return dense_block;
-      code = distance;
-    }
-  return code;
-}
-
 template <class T, class I>
 void measure(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, SplitHalf<T>& half) {
   half.outer_ptr[slice.number + 1] = static_cast<Index>(rows.longest);
-  if (half.wide) {
-    const Index code = half.block_col[slice.number] = block_code(a, slice, rows);
-    half.block_ptr[slice.number + 1] = code == dense_block ? height : code == no_block ? 0 : 1;
-  } else {
-    for (int r = 0; r < slice.rows; ++r)
-      half.block_ptr[slice.first_row + r + 1] = static_cast<Index>(rows.rest[r].count);
-  }
+  for (int r = 0; r < slice.rows; ++r) half.block_ptr[slice.first_row + r + 1] = static_cast<Index>(rows.rest[r].count);
 }
 
 // What is filled up has the row's own column, and zeros for ever.
@@ -73,7 +52,6 @@ void lay_out(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, Spli
     for (int64_t j = 0; j < rows.longest; ++j)
       half.outer_col[first + height * j + r] = static_cast<Index>(
           j < rows.outer[r].count ? a.column(rows.outer[r].first + j) : slice.first_row + r % slice.rows);
-  if (half.wide) return;
   Index* to = &half.block_col[half.block_ptr[slice.first_row]];
   for (const Range entries : rows.rest)
     for (int64_t k = entries.first; k < entries.end(); ++k) *to++ = static_cast<Index>(a.column(k));
@@ -89,24 +67,8 @@ void fill_row(Side side, Slice slice, int r, SplitHalf<T>& half, Value value) {
         half.outer_val[at] = value(column);
   };
   if (side == Side::lower) fill_outer();
-  if (!half.wide)
-    for (int64_t k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k)
-      half.block_val[k] = value(half.block_col[k]);
+  for (int64_t k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k) half.block_val[k] = value(half.block_col[k]);
   if (side == Side::upper) fill_outer();
-}
-
-template <class T, class I>
-void fill_wide_block(const SortedPattern<I>& a, const T* values, Side stored, bool mirrored, Slice slice,
-                     SplitHalf<T>& half) {
-  T* const block = half.block_val.data() + int64_t{height} * half.block_ptr[slice.number];
-  std::fill(block, half.block_val.data() + int64_t{height} * half.block_ptr[slice.number + 1], T(0));
-  const int column_step = half.block_col[slice.number] == dense_block ? height : 0;
-  for (int64_t i = 0; i < slice.rows; ++i) {
-    const Range entries = a.side(stored, slice.first_row + i);
-    for (int64_t k = entries.first; k < entries.end(); ++k)
-      if (const int64_t j = a.column(k) - slice.first_row; j >= 0 && j < slice.rows)
-        block[mirrored ? i * column_step + j : j * column_step + i] += values[k];
-  }
 }
 
 template <class Work>
@@ -132,18 +94,16 @@ bool sum_up(Index* ptr, int64_t count) {
 
 template <class T>
 template <class I>
-bool SplitHalf<T>::build(const SortedPattern<I>& a, const T* values, Side side, const Schedule& schedule,
-                         bool wide_blocks) {
-  wide = wide_blocks && schedule.nslices <= std::numeric_limits<Index>::max() / height;
-  const int64_t slices = schedule.nslices, blocks = wide ? slices : a.rows;
-  if (!outer_ptr.take(slices + 1) || !block_ptr.take(blocks + 1) || (wide && !block_col.take(slices))) return false;
-  for_each_slice(schedule, [&](Slice slice, int) { measure(a, slice, SliceRows(a, side, slice, !wide), *this); });
+bool SplitHalf<T>::build(const SortedPattern<I>& a, const T* values, Side side, const Schedule& schedule) {
+  const int64_t slices = schedule.nslices;
+  if (!outer_ptr.take(slices + 1) || !block_ptr.take(a.rows + 1)) return false;
+  for_each_slice(schedule, [&](Slice slice, int) { measure(a, slice, SliceRows(a, side, slice), *this); });
 
-  if (!sum_up(outer_ptr.data(), slices) || !sum_up(block_ptr.data(), blocks)) return false;
-  const int64_t outer = int64_t{height} * outer_ptr[slices], inner = int64_t{wide ? height : 1} * block_ptr[blocks];
-  if (!outer_col.take(outer) || !outer_val.take(outer) || !block_val.take(inner) || (!wide && !block_col.take(inner)))
+  if (!sum_up(outer_ptr.data(), slices) || !sum_up(block_ptr.data(), a.rows)) return false;
+  const int64_t outer = int64_t{height} * outer_ptr[slices], inner = block_ptr[a.rows];
+  if (!outer_col.take(outer) || !outer_val.take(outer) || !block_val.take(inner) || !block_col.take(inner))
     return false;
-  for_each_slice(schedule, [&](Slice slice, int) { lay_out(a, slice, SliceRows(a, side, slice, !wide), *this); });
+  for_each_slice(schedule, [&](Slice slice, int) { lay_out(a, slice, SliceRows(a, side, slice), *this); });
   return renew(a, values, side, side, schedule);
 }
 
@@ -155,7 +115,6 @@ bool SplitHalf<T>::renew(const SortedPattern<I>& a, const T* values, Side side, 
   Array<I> places;
   if (mirrored && !places.take(schedule.threads * int64_t{a.rows}, I(0))) return false;
   for_each_slice(schedule, [&](Slice slice, int thread) {
-    if (wide) fill_wide_block(a, values, stored, mirrored, slice, *this);
     for (int r = 0; r < slice.rows; ++r) {
       const I row = static_cast<I>(slice.first_row + r);
       if (mirrored) {
@@ -167,18 +126,15 @@ bool SplitHalf<T>::renew(const SortedPattern<I>& a, const T* values, Side side, 
           return values[at++];
         });
       } else {
-        fill_row(side, slice, r, *this, [&, at = a.side(side, row).first](int64_t column) mutable {
-          while (a.column(at) != column) ++at;  // the wide block keeps some
-          return values[at++];
-        });
+        fill_row(side, slice, r, *this, [&, at = a.side(side, row).first](int64_t) mutable { return values[at++]; });
       }
     }
   });
   return true;
 }
 
-#define INSTANTIATE(w, p, T, I)                                                                      \
-  template bool SplitHalf<T>::build(const SortedPattern<I>&, const T*, Side, const Schedule&, bool); \
+#define INSTANTIATE(w, p, T, I)                                                                \
+  template bool SplitHalf<T>::build(const SortedPattern<I>&, const T*, Side, const Schedule&); \
   template bool SplitHalf<T>::renew(const SortedPattern<I>&, const T*, Side, Side, const Schedule&);
 OZR_FOR_SPARSE(INSTANTIATE)
 

@@ -112,7 +112,7 @@ Shared<DagMatrix<T>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
     if (!shared && threads > 1) continue;
     Schedule schedule;
     if (!schedule.build(colors, threads)) return nullptr;
-    auto dag = DagMatrix<T>::build(a, std::move(schedule), h.kernel_branch == many_core_branch);
+    auto dag = DagMatrix<T>::build(a, std::move(schedule));
     if (!dag) return nullptr;
     OZR_ROAD("sparse.dag.made");
     dag->fill = fill;
