@@ -53,8 +53,8 @@ OZR_API int32_t ozr_serv_mpi_get_ppn(void); /* MPI ranks on this node, -1 when u
 OZR_API int32_t ozr_serv_get_thread_layer(void);
 OZR_API int32_t ozr_serv_omp_in_parallel(void);
 
-/* Call reports, also switched on by OZR_VERBOSE=1: a line for each call that the core library answers, with its time
- * and the thread settings, on standard output or at the end of the file that OZR_VERBOSE_OUTPUT_FILE names. */
+/* Call reports, also switched on by OZR_VERBOSE=1: a line with time and thread settings for each call of the routines
+ * that the README lists, on standard output or at the end of the file that OZR_VERBOSE_OUTPUT_FILE names. */
 OZR_API int32_t ozr_serv_verbose(int32_t mode); /* 1 on, 0 off; gives the previous mode */
 /* Prints such a line. `interface_code` names the caller's interface: 2 for 64-bit integers, 1 for 32-bit ones. */
 OZR_API void ozr_serv_print_verbose_info(int32_t interface_code, const char* text, double seconds);
