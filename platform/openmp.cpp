@@ -4,13 +4,13 @@
 #include <pthread.h>
 #include <sched.h>
 #include <strings.h>
-#include <time.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <utility>
 
+#include "platform/clock.h"
 #include "platform/regions.h"
 #include "platform/spreading.h"
 #include "platform/thread_slot.h"
@@ -168,9 +168,7 @@ void open_region(int64_t now, int team, int most, RegionBody body, void* context
   Ending moment, *const ending = threads_sleep() ? &moment : nullptr;
   if (pause.before(now, threads)) run_after_pause(threads, team, body, context, ending);
   else run_region(threads, team, body, context, nullptr, ending);
-  timespec end;
-  clock_gettime(CLOCK_MONOTONIC_COARSE, &end);
-  region_end = end.tv_sec * int64_t{1'000'000'000} + end.tv_nsec;
+  region_end = nanoseconds(CLOCK_MONOTONIC_COARSE);
 }
 
 int64_t last_region() { return region_end; }

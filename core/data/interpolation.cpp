@@ -180,7 +180,7 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   // All threads or one: the loop would end the others, and whoever needs them next had to start them again.
   const int64_t threads = count >= worth_threads ? ozr_df_serv_threader_get_num_threads_limit() : 1;
   const ozr::core::DataCall call(ozr::core::worth_a_team(alone, threads, {.late = 7}) ? threads : 1,
-                                 {ozr::core::Elements::vector(count, sites, 1)}, false, alone);
+                                 {ozr::core::Elements::vector(count, sites, 1)}, alone);
   Interpolation job{n, x, y, count, sites, values, outside, call.threads()};
   const auto loop = outside ? ozr_df_serv_threader_for_ordered : ozr_df_serv_threader_for;
   loop(job.pieces, job.pieces, &job, one_piece);

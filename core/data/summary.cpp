@@ -110,7 +110,7 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   // All threads or one: the loop would end the others, and the next call had to start them again.
   const int64_t threads = blocks >= blocks_worth_threads ? ozr_hrq_serv_threader_get_num_threads_limit() : 1;
   const ozr::core::DataCall call(ozr::core::worth_a_team(microseconds, threads) ? threads : 1,
-                                 {ozr::core::Elements::vector(n, x, 1)}, false, microseconds);
+                                 {ozr::core::Elements::vector(n, x, 1)}, microseconds);
   const auto parts = call.threads() > 1 ? ozr::WorkArray<Part>(blocks) : ozr::WorkArray<Part>();
   Job job{x, n, parts.data()};
   if (parts) {

@@ -13,11 +13,10 @@ namespace ozr::core {
 
 // A matrix, or a vector as its only column.
 struct Elements {
-  const void* first;
-  int64_t size;  // bytes of an element
+  const void* first;  // the lowest address
+  int64_t size;       // bytes of an element
   int64_t rows, columns;
   int64_t row_step, column_step;  // elements from one to the next
-  bool is_result = false;         // only written: who wrote it before doesn't count
 
   // With those beside them in their cache lines.
   int64_t bytes() const {
@@ -26,24 +25,27 @@ struct Elements {
   }
 
   template <class T>
-  static Elements vector(int64_t n, const T* x, int64_t increment, bool is_result = false) {
-    return {x, sizeof(T), n, 1, increment < 0 ? -increment : increment, 0, is_result};
+  static Elements vector(int64_t n, const T* x, int64_t increment) {
+    return {x, sizeof(T), n, 1, increment < 0 ? -increment : increment, 0};
+  }
+  // With a negative increment the others lie before the first element.
+  template <class T>
+  static Elements vector_from(int64_t n, const T* first, int64_t increment) {
+    return vector(n, first + std::min<int64_t>((n - 1) * increment, 0), increment);
   }
   template <class T>
-  static Elements matrix(int64_t rows, int64_t columns, const T* a, int64_t ld, bool is_result = false) {
-    return {a, sizeof(T), rows, columns, 1, ld, is_result};
+  static Elements matrix(int64_t rows, int64_t columns, const T* a, int64_t ld) {
+    return {a, sizeof(T), rows, columns, 1, ld};
   }
 };
 
 // Lives as long as the call works. Results must not depend on what it answers, as that can change from call to call.
 class DataCall {
  public:
-  // `threads`: what the call is worth if the data don't lie here. `crossed`: threads write the last data in other
-  // pieces than they read the first, so that a call on the result would find it with the wrong ones. `microseconds`:
-  // what one thread takes, if that can be longer than reading and writing the data.
-  DataCall(int64_t threads, std::initializer_list<Elements> data, bool crossed = false, double microseconds = 0)
-      : threads_(threads) {
-    if (threads > 1) begin(data, crossed, microseconds);
+  // `threads`: what the call is worth if the data don't lie here. `microseconds`: what one thread takes, if that can be
+  // longer than reading the data.
+  DataCall(int64_t threads, std::initializer_list<Elements> data, double microseconds = 0) : threads_(threads) {
+    if (threads > 1) begin(data, microseconds);
   }
   ~DataCall() {
     if (timed_) end();
@@ -53,7 +55,7 @@ class DataCall {
   int64_t threads() const { return threads_; }
 
  private:
-  OZR_API void begin(std::initializer_list<Elements> data, bool crossed, double microseconds);
+  OZR_API void begin(std::initializer_list<Elements> data, double microseconds);
   OZR_API void end();
 
   int64_t threads_;

@@ -6,7 +6,6 @@
 #include <sched.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -20,6 +19,7 @@
 #include "core/service/team_limit.h"
 #include "core/service/waking.h"
 #include "ozr/serv.h"
+#include "platform/clock.h"
 #include "platform/openmp.h"
 #include "platform/regions.h"
 
@@ -43,19 +43,13 @@ struct Usage {
   int64_t ran = 0, waited = 0, turns = 0;
 };
 
-int64_t time_of(clockid_t clock) {
-  timespec now;
-  clock_gettime(clock, &now);
-  return now.tv_sec * int64_t{1'000'000'000} + now.tv_nsec;
-}
-
 // Without those files: whoever had to leave its processor lost about a time slice, if it was away for so long.
 Usage guess_usage() {
   constexpr int64_t slice = 4'000'000;
   thread_local int64_t away = 0, stops = 0, waited = 0;
   rusage own;
   getrusage(RUSAGE_THREAD, &own);
-  const int64_t ran = time_of(CLOCK_THREAD_CPUTIME_ID), now_away = time_of(CLOCK_MONOTONIC) - ran;
+  const int64_t ran = platform::nanoseconds(CLOCK_THREAD_CPUTIME_ID), now_away = platform::nanoseconds() - ran;
   waited +=
       std::min((own.ru_nivcsw - std::exchange(stops, own.ru_nivcsw)) * slice, now_away - std::exchange(away, now_away));
   return {.ran = ran, .waited = waited, .turns = own.ru_nvcsw + own.ru_nivcsw};
@@ -204,7 +198,7 @@ class Caller {
     const int most_before = limit_.most();
     if (!outdated_) limit_.judge(seen);
     // After a long call the next look still shows the team that it had.
-    outdated_ = limit_.most() != most_before && time_of(CLOCK_MONOTONIC_COARSE) >= next_look_;
+    outdated_ = limit_.most() != most_before && platform::nanoseconds(CLOCK_MONOTONIC_COARSE) >= next_look_;
     if (Place::now() == place_) return;
     next_look_ = 0;                // begin anew
     platform::end_idle_threads();  // they still keep to the old processors
@@ -254,12 +248,13 @@ double time_on(int64_t threads, double microseconds, const TeamCost& cost) {
 
 // Where idle threads sleep, a region wakes all that the caller had last, however small its team is. That takes less in
 // a close loop of calls, and more after a pause. The more they are, the more often two wake up on one processor, and
-// all wait for the second one whenever they meet again.
+// all wait for the second one whenever they meet again: at worst for as long as it takes to wake all.
 double waking_time(int64_t threads, double regions) {
   // Reproducible results must not depend on what was called before.
   const int64_t had = teams_may_vary() ? platform::woken_threads() : 0;
   const auto woken = static_cast<double>(std::max(threads, had));
-  return 30 + 16 * woken + 1.5 * std::max(regions - 1, 0.0) * woken * woken;  // as measured
+  constexpr double each = 16;  // as measured, like the rest
+  return 30 + each * woken + std::max(regions - 1, 0.0) * std::min(1.5 * woken, each) * woken;
 }
 
 bool teams_may_vary() {
@@ -292,7 +287,7 @@ int64_t awake_threads(int64_t threads, double microseconds, bool same_result) {
   const double awake = 110 + 25 * static_cast<double>(threads);
   if (threads <= 1 || !same_result || !platform::threads_doze_off() || !teams_may_vary()) return threads;
   if (alone_now) return 1;
-  const int64_t now = time_of(CLOCK_MONOTONIC);
+  const int64_t now = platform::nanoseconds();
   if (now - platform::last_region() < nap) return threads;
   if (now - std::exchange(alone.last, now) >= nap) alone.time = 0;
   alone.time += microseconds;
@@ -317,7 +312,7 @@ void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::Regi
   using namespace ozr::core;
   using ozr::platform::Region;
   if (alone_now && kind != Region::exact) return body(context, 0, 1);
-  const int64_t now = time_of(CLOCK_MONOTONIC_COARSE);
+  const int64_t now = ozr::platform::nanoseconds(CLOCK_MONOTONIC_COARSE);
   if (kind != Region::exact && teams_may_vary()) return caller.open(now, wanted, kind == Region::roomy, body, context);
   const bool roomy = kind != Region::visible && !ozr::platform::in_active_region();
   ozr::platform::open_region(now, wanted, roomy ? INT32_MAX : wanted, body, context);

@@ -10,7 +10,7 @@
 namespace ozr::core {
 
 // Microseconds until all threads of a team are at work, and what they lose in further regions.
-double waking_time(int64_t threads, double regions = 1);
+OZR_API double waking_time(int64_t threads, double regions = 1);
 
 // After a long pause the other threads sleep. So many threads, or one if it has done work of so many microseconds
 // before the others are awake; a loop of such calls wakes them once it would have been worth it. Not for a result that

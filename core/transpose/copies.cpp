@@ -327,10 +327,8 @@ struct Copies {
           first, sizeof(T), rows, columns, layout.by_rows ? ld : stride, layout.by_rows ? stride : ld};
     };
     const ozr::core::DataCall call(
-        2,
-        {elements(a, rows, columns, lda, stridea),
-         elements(b, layout.transposed ? columns : rows, layout.transposed ? rows : columns, ldb, strideb)},
-        layout.transposed);
+        2, {elements(a, rows, columns, lda, stridea),
+            elements(b, layout.transposed ? columns : rows, layout.transposed ? rows : columns, ldb, strideb)});
     if (call.threads() == 1)
       return on_one_thread(ordering, trans, rows, columns, alpha, a, lda, stridea, b, ldb, strideb);
     const int64_t line = layout.by_rows ? columns : rows;

@@ -87,11 +87,9 @@ void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n
   const VectorArguments<A...> arguments(all...);
   const int32_t threads = arguments.divisible(n) ? loop_threads(n, w) : 1;
   if (threads <= 1) return kernel(n, all...);
-  const auto vector = [n](auto* first, int64_t increment) {
-    return core::Elements::vector(n, first, increment, !std::is_const_v<std::remove_pointer_t<decltype(first)>>);
-  };
+  const auto vector = [n](auto* first, int64_t increment) { return core::Elements::vector_from(n, first, increment); };
   const core::DataCall call = arguments.call_with(
-      vector, [=](auto... of) { return core::DataCall(threads, {elements(of)...}, false, time_for(n, w)); });
+      vector, [=](auto... of) { return core::DataCall(threads, {elements(of)...}, time_for(n, w)); });
   if (call.threads() <= 1) return kernel(n, all...);
   OZR_ROAD("vector_math.slices");
   const zpk_kernel_functions& state = kernel_functions(module);

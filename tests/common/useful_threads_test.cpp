@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "core/service/regions.h"
+#include "core/service/waking.h"
 
 namespace ozr::core {
 namespace {
@@ -27,6 +28,11 @@ TEST(UsefulThreads, AreThoseThatAreDoneSoonest) {
   }
   *ozr_core_whole_teams() = kept;
   EXPECT_EQ(useful_threads(8, 1), 8);
+}
+
+TEST(WakingTime, GrowsWithTheThreads) {
+  EXPECT_NEAR(waking_time(8, 4), 446, 1) << "as measured";
+  EXPECT_LT(waking_time(64, 4), 10 * waking_time(8, 4));
 }
 
 }  // namespace

@@ -9,13 +9,12 @@ namespace {
 // Calls kernel(length, x slice, y slice) for the whole vectors or for the slices of a team. A written vector with
 // increment 0 can't be cut: `divisible` is false then.
 template <class X, class T, class Kernel>
-void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisible, Kernel kernel,
-                    bool y_is_result = false) {
+void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisible, Kernel kernel) {
   if (*n < 1) return;
   const int64_t threads = divisible ? vector_threads(*n, threshold<T>) : 1;
   if (threads <= 1) return kernel(n, x, y);
   OZR_ROAD("blas.level1.slices");
-  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy, y_is_result)},
+  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy)},
             [&](Range r, Team) { kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r)); });
 }
 bool both(ozr_in incx, ozr_in incy) { return *incx != 0 && *incy != 0; }
@@ -37,9 +36,8 @@ void axpy(ozr_in n, const T* alpha, const T* x, ozr_in incx, T* y, ozr_in incy) 
 template <class T>
 void copy(ozr_in n, const T* x, ozr_in incx, T* y, ozr_in incy) {
   // incx 0 spreads one element over y, which can be cut all the same.
-  on_two_vectors(
-      n, x, incx, y, incy, *incy != 0,
-      [&](ozr_in length, const T* xs, T* ys) { kernel::copy(length, xs, incx, ys, incy); }, true);
+  on_two_vectors(n, x, incx, y, incy, *incy != 0,
+                 [&](ozr_in length, const T* xs, T* ys) { kernel::copy(length, xs, incx, ys, incy); });
 }
 
 template <class T>

@@ -49,7 +49,7 @@ template <class T>
 void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m <= 0 || *n <= 0) return;
   const core::DataCall call(threads_for(time_to_change<T>(*m, *n)),
-                            {core::Elements::matrix(*m, *n, a, *lda), core::Elements::matrix(*m, *n, b, *ldb, true)});
+                            {core::Elements::matrix(*m, *n, a, *lda), core::Elements::matrix(*m, *n, b, *ldb)});
   const int64_t threads = call.threads();
   if (threads <= 1 && is_whole(uplo) && *lda == *m && *ldb == *m) return void(std::copy_n(a, *m * *n, b));
   if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
