@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/builds.h"
+#include "common/caches.h"
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "core/blas/folded.h"
@@ -425,7 +426,8 @@ struct Product {
       factors[0][c] = std::real(factor);
       if constexpr (ozr::is_complex<T>) factors[1][c] = std::imag(factor);
     }
-    const bool hints = lda > m || m * n * sizeof(T) > (4 << 20);  // in one piece within the cache, hints only cost
+    const bool hints =
+        lda > m || m * n * sizeof(T) > ozr::cached_bytes;  // in one piece within the cache, hints only cost
     add_columns<bytes, width, sets<T>>(hints, rows * parts, reals(i, j), lda * parts, factors, sums);
   }
 

@@ -5,6 +5,7 @@
 #include <new>
 #include <numeric>
 
+#include "common/caches.h"
 #include "core/fft/commit.h"
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
@@ -146,10 +147,9 @@ bool crowds_cache_lines(const Settings& fft) {
 
 // Two or three threads gain on one line only where one would need more than its cache.
 bool leaves_cache(const Settings& fft) {
-  constexpr double cache = 8e6;  // bytes
   const double real = fft.precision == OZR_FFT_DOUBLE ? 8 : 4, parts = fft.kind == OZR_FFT_COMPLEX ? 2 : 1;
   const double bytes = points_of(fft) * real * parts;
-  return bytes >= (fft.placement == in_place ? 1 : 0.55) * cache;
+  return bytes >= (fft.placement == in_place ? 2 : 1.1) * cached_bytes;
 }
 
 // As measured, half of the calls with data that the caller has just written, which the others have to fetch. Inside one

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/caches.h"
 #include "core/fft/real_lines.h"
 
 namespace ozr::fft {
@@ -66,7 +67,7 @@ struct Grid {
 // of all. The more there are, the longer are the runs of neighbours, as long as the caches hold them.
 template <class R>
 int64_t together(const Grid& g, int64_t in_distance, int64_t out_distance, int64_t count) {
-  constexpr int64_t least = 64 / sizeof(R), cached_bytes = 1 << 22;  // two cache lines of complex numbers
+  constexpr int64_t least = 64 / sizeof(R);  // two cache lines of complex numbers
   const bool interleaved = std::abs(in_distance) < std::abs(g.in[0]) && std::abs(out_distance) < std::abs(g.out[0]);
   if (!interleaved) return 1;
   int64_t bytes = least * sizeof(std::complex<R>);

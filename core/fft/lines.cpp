@@ -6,13 +6,12 @@
 #include <numeric>
 
 #include "common/builds.h"
+#include "common/caches.h"
 #include "common/splits.h"
-#include "core/fft/shares.h"
 
 namespace ozr::fft {
 namespace {
 
-constexpr int64_t folded_bytes = 4 << 20;  // a longer line would pass through memory once for each stage
 constexpr int64_t long_line_minimum = 64;
 
 // How many long lines are gathered at once: as many as share their cache lines, but no more than the cache holds.
@@ -144,7 +143,8 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
 template <class R>
 bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   const bool direct = sharing.fill_lanes || n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit);
-  const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
+  // A longer line would pass through memory once for each stage.
+  const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= cached_bytes / int64_t{sizeof(Complex)};
   const bool needs_all = direct || folds || ShortLine<R>::suits(n_);
   // Else they are most of what a long line costs, and nearly all are the first of a group.
   UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()), needs_all);
@@ -395,7 +395,7 @@ void LinePlan<R>::matrix_by_team(const Team& team, const Complex* in, Complex* o
   transform_columns(complex_lines(in + c.first, b, 1), complex_lines(out + c.first * a, 1, a), c.first, c.count,
                     backward, false, own);
   team.barrier();
-  const Range r = split_by_lines(a, team.size, team.rank, unit, out);
+  const Range r = split_by_lines(a, team.size, team.rank, unit, before_in_line(out, unit));
   for (int64_t k = r.first; k < r.end(); k += V) {  // each ends where its results belong
     const Lines<R> lines = complex_lines(out + k, a, 1);
     columns_.transform(lines, lines, std::min(V, r.end() - k), false, backward, scale, own);

@@ -3,6 +3,7 @@
 #include <bit>
 #include <new>
 
+#include "common/caches.h"
 #include "common/road.h"
 #include "core/fft/blocks.h"
 #include "core/fft/loops.h"
@@ -29,8 +30,6 @@ namespace {
 
 // Of the numbers, which should stay in the first caches; of grids that are slow alone, in the next one.
 constexpr int64_t most_bytes = 1 << 19, most_bytes_of_slow = 1 << 20;
-
-constexpr int64_t most_bytes_from_memory = 1 << 22;  // of the whole batch
 
 // As measured: rows that are worth a group, if they are odd real lines alone, or become convolutions.
 constexpr int64_t longest_line = 5120, longest_convolution = 1024;
@@ -187,8 +186,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   // apart, grids would push each other out.
   const auto pages = [](int64_t distance) { return distance * int64_t{sizeof(R)} % page_bytes == 0; };
   const int64_t rest = top->howmany % V;
-  const bool from_memory =
-      V <= 8 && std::abs(in_distance_) * top->howmany * int64_t{sizeof(R)} > most_bytes_from_memory;
+  const bool from_memory = V <= 8 && std::abs(in_distance_) * top->howmany * int64_t{sizeof(R)} > cached_bytes;
   const bool quick_rows = top->length <= 16 || (V > 8 ? count_ >= 2000 : count_ >= 1000 || top->length % 64 == 0);
   const bool filled = interleaved ? count_ >= 1000 && !crowded && (rest == 0 || 2 * rest > V)
                                   : top->length % V == 0 && quick_rows && count_ >= (from_memory ? 24 : 32) * V;

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "common/caches.h"
+
 namespace ozr::core {
 
 // One thread reads or writes what lies in the caches of its processor.
@@ -10,8 +12,7 @@ constexpr double bytes_read_a_microsecond = 90'000;
 
 // The same for any data: what the cache doesn't hold takes twice as long.
 inline double time_to_read(double bytes) {
-  constexpr double cache = 4 << 20;
-  return (bytes + std::max(0.0, bytes - cache)) / bytes_read_a_microsecond;
+  return (bytes + std::max(0.0, bytes - cached_bytes)) / bytes_read_a_microsecond;
 }
 
 // A team fetches data that lie with the caller, and each thread gets its part. To write there it fetches them, too.

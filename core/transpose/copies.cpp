@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/builds.h"
+#include "common/caches.h"
 #include "common/team.h"
 #include "common/vectors.h"
 #include "common/work.h"
@@ -177,7 +178,7 @@ struct Pieces {
   int64_t length, before = 0;
   template <class T>
   Pieces(int64_t length, const T* first, int64_t ld) : length(length) {
-    if (ld * sizeof(T) % 64 == 0) before = reinterpret_cast<uintptr_t>(first) / sizeof(T) % side;
+    if (ld * sizeof(T) % 64 == 0) before = ozr::before_in_line(first, side);
   }
   int64_t count() const { return (before + length + side - 1) / side; }
   int64_t operator[](int64_t piece) const { return std::clamp<int64_t>(piece * side - before, 0, length - side); }

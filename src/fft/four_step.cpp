@@ -4,8 +4,8 @@
 #include <atomic>
 
 #include "common/builds.h"
+#include "common/caches.h"
 #include "core/fft/kernels.h"
-#include "core/fft/shares.h"
 #include "core/fft/threaded.h"
 #include "core/service/service.h"
 #include "fft/passes.h"
@@ -104,7 +104,7 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
     else if (!columns.empty()) a.columns.add(transform_columns(a, columns, data_of(buffer)));
   }
   // Before the threads meet: once results have gone to the destination it's too late to fail.
-  const Range rows = split_by_lines(a.plan->fs_len_a, size, thread, unit, a.destination);
+  const Range rows = split_by_lines(a.plan->fs_len_a, size, thread, unit, before_in_line(a.destination, unit));
   const Temporary buffer = buffer_for(rows, a.plan->fs_node_2);
   if (!buffer) a.columns.add(no_memory);
   team.barrier();

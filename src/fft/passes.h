@@ -6,8 +6,8 @@
 #include <atomic>
 #include <complex>
 
+#include "common/caches.h"
 #include "common/road.h"
-#include "common/splits.h"
 #include "common/team.h"
 #include "common/vectors.h"
 #include "core/fft/node.h"
@@ -30,8 +30,7 @@ struct Granule {
 
   Granule() = default;
   template <class T>
-  Granule(int64_t elements, const T* array)
-      : size(elements), before(static_cast<int64_t>(reinterpret_cast<uintptr_t>(array) / sizeof(T) % elements)) {}
+  Granule(int64_t elements, const T* array) : size(elements), before(before_in_line(array, elements)) {}
 
   int64_t count(int64_t n) const { return (before + n + size - 1) / size; }
   int64_t most_threads(int64_t n) const { return n / size < enough ? 1 : count(n); }

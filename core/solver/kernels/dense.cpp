@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/caches.h"
 #include "core/blas/engine/products.h"
 
 namespace ozr::solver {
@@ -14,8 +15,6 @@ using core::strip_kernels;
 // Rows of A that are packed at a time: a multiple of every strip, and with B within the second-level cache.
 template <class T>
 constexpr int64_t packed_rows = 768 / sizeof(T);
-template <class T>
-constexpr int64_t cache_line = 64 / sizeof(T);
 
 // Turns lines of B, `lanes` of them side by side, into those of -D B^T or -D B^H.
 template <class T>

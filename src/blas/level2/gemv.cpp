@@ -4,6 +4,7 @@
 
 #include "blas/level2/gate.h"
 #include "common/builds.h"
+#include "common/caches.h"
 #include "common/road.h"
 #include "common/team.h"
 #include "common/work.h"
@@ -145,10 +146,7 @@ Range Product<T>::rows_of(int64_t parts, int64_t part) const {
   } else {
     // A reproducible split may not depend on where y lies.
     const bool by_address = *incy == 1 && cbwr::mode() == cbwr::off;
-    const int64_t before = by_address ? reinterpret_cast<uintptr_t>(y) % 64 / sizeof(T) : 0;
-    const Range lines = block_split(m + before, parts, part, 64 / sizeof(T));
-    const int64_t first = std::max<int64_t>(lines.first - before, 0);
-    return {first, lines.end() - before - first};
+    return split_by_lines(m, parts, part, cache_line<T>, by_address ? before_in_line(y) : 0);
   }
 }
 

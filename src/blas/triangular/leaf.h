@@ -6,7 +6,7 @@
 
 #include "blas/triangular/call.h"
 #include "blas/triangular/shared_triangle.h"
-#include "common/splits.h"
+#include "common/caches.h"
 #include "common/team.h"
 #include "core/blas/free_cuts.h"
 
@@ -21,16 +21,14 @@ void omp_driver_v2_leaf(const TriangularCall<T>& call) {
     const gemm_kernel_info<T> info = kernel_info(call.ctxt, call.a, call.b, call.b, *call.opts);
     TriangularCall<T> own = call;
     // From the right, no line of the cache belongs to two threads if all columns of B can be cut between two.
-    constexpr int64_t line = 64 / sizeof(T);
     std::optional<core::FreeCuts> cuts;
     int64_t before = 0;
-    if (!call.left() && call.b.ld % line == 0) {
+    if (!call.left() && call.b.ld % cache_line<T> == 0) {
       cuts.emplace();  // results may not depend on where B lies
-      before = reinterpret_cast<uintptr_t>(call.b.data) % 64 / sizeof(T);
+      before = before_in_line(reinterpret_cast<const T*>(call.b.data));
     }
-    const Range lines = block_split(call.vectors() + before, team.size, team.rank, call.left() ? 1 : line);
-    const int64_t first = std::max<int64_t>(lines.first - before, 0);
-    own.b = call.vectors_of_b({first, lines.end() - before - first});
+    const int64_t unit = call.left() ? 1 : cache_line<T>;
+    own.b = call.vectors_of_b(split_by_lines(call.vectors(), team.size, team.rank, unit, before));
     if (team.size > 1 && shares) SharedTriangle<T>(own, info, shared, team).run();
     else info.whole(&own.ctxt, &own.a, &own.b, nullptr, nullptr, &info);
   });

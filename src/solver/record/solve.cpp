@@ -1,6 +1,7 @@
 // The solve drivers of the record engines, in place on the working copy.
 #include "core/solver/threaded/solve.h"
 
+#include "common/caches.h"
 #include "common/road.h"
 #include "common/work.h"
 #include "core/service/regions.h"
@@ -13,7 +14,7 @@ namespace {
 template <class I, class T>
 int solve_from_file(SolverData<I>& data, const Stages& stages, int64_t threads) {
   // Windows that stay in the cache between their reading and their use.
-  constexpr int64_t two_windows = (8 << 20) / sizeof(T);
+  constexpr int64_t two_windows = 2 * cached_bytes / int64_t{sizeof(T)};
   PanelBuffers<I, T> buffers;
   if (!buffers.take(data, std::min(two_windows, 2 * data.l_size()))) return OZR_SOLVER_NO_MEMORY;
   const PanelStore<I, T> store(*data.record.factor, data.method(), data.layout());
