@@ -279,16 +279,18 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bo
   const R* const roots = prime_roots_.data();
   if (full && out.side_by_side() && has_avx2())
     return with_last_radix<32>(radix, [&]<int N, int bytes> {
-      const auto run = [&]<bool quickly>(std::bool_constant<quickly>) {
+      const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
         Loops<R, bytes>::template last<N>(
             as_pairs<bytes>(x), places, butterflies, radix, roots, [=](int64_t j, const Pair<R, bytes>& a) {
-              const Pair<R, bytes> value = (swap ? Pair<R, bytes>{a.im, a.re} : a) * scale;
+              const Pair<R, bytes> value = (swapped || (!quickly && swap) ? Pair<R, bytes>{a.im, a.re} : a) * scale;
               R* const to = out.at + j * out.stride;
               quickly ? put_quickly_joined(to, value) : put_joined(to, value);
             });
       };
-      if (quick) run(std::true_type());
-      else run(std::false_type());
+      const std::true_type yes;
+      const std::false_type no;
+      if (!quick) run(no, no);
+      else swap ? run(yes, yes) : run(no, yes);
     });
   // Parts that lie side by side can take the results at once, too.
   const bool directly = full && out.distance == 1;

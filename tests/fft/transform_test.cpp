@@ -1,7 +1,6 @@
 // Transforms of every kind against the definition, through the public functions.
-#include <cfenv>
-
 #include "problem.h"
+#include "support/rounding.h"
 #include "support/run.h"
 #include "support/widths.h"
 
@@ -213,9 +212,10 @@ TEST(FftAccuracy, RootsOfUnityKeepTheirDigits) {
     x[1] = 1;
     ozr_fft* fft = nullptr;
     ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 1, &n);
-    std::fesetround(mode);
-    ozr_fft_commit(fft);
-    std::fesetround(FE_TONEAREST);
+    {
+      const Rounding program(mode);
+      ozr_fft_commit(fft);
+    }
     ASSERT_EQ(ozr_fft_forward(fft, x.data(), x.data()), OZR_FFT_SUCCESS);
     ozr_fft_free(fft);
     long double squares = 0;
