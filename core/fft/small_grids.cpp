@@ -3,7 +3,6 @@
 #include <bit>
 #include <new>
 
-#include "common/caches.h"
 #include "common/road.h"
 #include "core/fft/blocks.h"
 #include "core/fft/loops.h"
@@ -158,20 +157,19 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
                      : Grid::of(top, 2, 2))
                 .with_batch(1, lanes<R>() * in_distance_, lanes<R>() * out_distance_)),
       numbers_(real_ ? halved(grid_) : grid_) {
-  const bool real = real_;
   const auto side_by_side = [&](int64_t in, int64_t out) { return in == 1 + backward && out == 2 - backward; };
   const bool dense = side_by_side(grid_.in[0], grid_.out[0]) || side_by_side(in_distance_, out_distance_);
   if (!top->child && !packed_ && dense && RealPlan<R>::goes_in_registers(top->length)) return;
   // Alone, interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
-  bool primes = false, crowded = false, long_lines = false;
+  bool primes = false, crowded = false;
   int64_t plans = 0;
   for (const dft_node* d = top; d; d = d->child) {
     const int64_t k = d->dim_index;
     crowded |= crowds_caches<R>(grid_.in[k], d->length) || crowds_caches<R>(grid_.out[k], d->length);
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
     count_ *= numbers_.length[k];
-    plans = std::max(plans, line_work_bytes(d)), long_lines |= d->length > 16;
+    plans = std::max(plans, line_work_bytes(d));
     primes |= large_factor(d->length) > 1;
   }
   // Columns whose elements share a few places of the first cache would push each other out.
@@ -182,44 +180,18 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   if (!top->child && top->length % 2 == 0 && top->howmany < 2 * V) return;  // each is half of a pair
   const bool slow = interleaved || primes;
   if (bytes > (slow ? most_bytes_of_slow : most_bytes)) return;
-  // Complex lines can fill the lanes alone, too: short columns, and those of large interleaved grids. And whole pages
-  // apart, grids would push each other out.
+  // Complex lines of large grids fill the lanes alone, too. And whole pages apart, grids would push each other out.
   const auto pages = [](int64_t distance) { return distance * int64_t{sizeof(R)} % page_bytes == 0; };
-  const int64_t rest = top->howmany % V;
-  const bool from_memory = V <= 8 && std::abs(in_distance_) * top->howmany * int64_t{sizeof(R)} > cached_bytes;
-  const bool quick_rows = top->length <= 16 || (V > 8 ? count_ >= 2000 : count_ >= 1000 || top->length % 64 == 0);
-  const bool filled = interleaved ? count_ >= 1000 && !crowded && (rest == 0 || 2 * rest > V)
-                                  : top->length % V == 0 && quick_rows && count_ >= (from_memory ? 24 : 32) * V;
-  // Rows with gaps between them move one by one. In place reals leave room for spectra.
-  const auto has_gaps = [&](const int64_t* step, bool reals) {
-    const bool room = reals && !packed_ && top->placement == in_place;
-    const int64_t row = room ? 2 * numbers_.length[0] : reals ? top->length : numbers_.length[0];
-    return std::abs(step[1]) > row * std::abs(step[0]);
-  };
-  const bool gaps = top->child && (has_gaps(grid_.in, packed_ || (real && !backward)) ||
-                                   has_gaps(grid_.out, packed_ || (real && backward)));
-  const bool on_pages = (top->length >= V || (gaps && V > 8)) && (pages(in_distance_) || pages(out_distance_));
-  const bool far = gaps && from_memory && (top->placement == out_of_place || top->length >= V);
-  if (!real && (filled || (!interleaved && far) || (!slow && on_pages))) return;
+  const bool filled = count_ >= 64 * V && (interleaved ? !crowded : top->length % V == 0);
+  const bool on_pages = !slow && top->length >= V && (pages(in_distance_) || pages(out_distance_));
+  if (!real_ && (filled || on_pages)) return;
   // Several groups make each loop longer.
   const int64_t groups = std::clamp<int64_t>(64 / count_, 1, std::max<int64_t>(top->howmany / V, 1));
   work_bytes_ = groups * bytes + (packed_ ? std::max(plans, groups * bytes) : plans);
-  // As measured. Alone, tiny grids of real data are slow, and complex ones with few columns; passes over interleaved
-  // grids can fill the lanes, too.
-  const bool one_line = top->length == 1 || top->length == top->size_prod;
-  if (!top->child) {
-    enough_ = 3 * V / 4;
-  } else if (real) {
-    enough_ = 1 + (V * count_ > (one_line ? 200 : 450)) + long_lines + V * count_ / 2048;
-    enough_ = std::min(enough_ + gaps * std::min<int64_t>(rows / 2, 2), 3 * V / 4);
-  } else if (interleaved) {
-    enough_ = top->length < 4 ? 4 : long_lines ? 3 * V / 4 : 7 * V / 8;
-  } else {
-    const int64_t more = one_line ? 2 : top->length < 8 ? 1 + count_ / 128 : (count_ + 16) / 32;
-    const bool slower_left_over = top->howmany > V && !long_lines;  // than if the whole batch went alone
-    enough_ = 2 + more / (1 + slower_left_over) + gaps * std::min(V / 4, rows / 2);
-    enough_ = std::min(enough_, V / 4 + 4 + (primes || !long_lines) * V / 8);
-  }
+  // A group takes as long however full it is, and few numbers, or interleaved ones, take long alone. As measured.
+  enough_ = 3 * V / 4;
+  if (top->child && (real_ || !interleaved))
+    enough_ = std::min(real_ ? 2 + V * count_ / 1024 : V / 4 + 2 + count_ / 32, enough_);
   set_groups(groups);
 }
 

@@ -10,6 +10,7 @@ namespace {
 // The last stage has no twiddle factors, which leaves it the registers for a larger radix.
 using InnerRadices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>;
 using LastRadices = std::integer_sequence<int, 16, 8, 4, 2, 10, 3, 5, 7, 11, 13, 1>;
+using ShortLengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
 
 // Radices in the order of the stages; gives their number.
 int factorize(int64_t n, int* radices) {
@@ -322,8 +323,8 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R
 
 template <class R>
 void Stages<R>::transform(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines, R* work) const {
-  if (count_ == 1 && contains(LastRadices{}, n_))
-    return with_radix<32>(LastRadices{}, static_cast<int>(n_),
+  if (has_avx2() && n_ <= 16)
+    return with_radix<32>(ShortLengths{}, static_cast<int>(n_),
                           [&]<int N, int bytes> { Loops<R, bytes>::template whole<N>(in, out, lines); });
   const int64_t at_once = lines_at_once();
   const bool read = count_ > 1;

@@ -82,7 +82,7 @@ const Case cases[] = {
     {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
     {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
     {{C, {2, 9}, 70, true, gaps}, "fft.small_grids"},
-    {{C, {30, 18}, 37}, "fft.small_grids"},  // lines of several stages
+    {{C, {30, 18}, 64}, "fft.small_grids"},  // lines of several stages
     {{R, {1}}},
     {{R, {8}}},
     {{R, {5}}},
