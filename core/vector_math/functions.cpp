@@ -347,7 +347,7 @@ constexpr bool judged_by_results = requires {
   requires Operation::template judged_by_results<T>;
 };
 
-// Some elements of a vector, side by side: where they lie, or in a room of their own as all results are at first.
+// Some elements of a vector, side by side: where they lie, or in a room of their own.
 template <class T>
 struct Block {
   T* first;
@@ -357,6 +357,7 @@ struct Block {
 
   void store(int from, int end) const {
     if constexpr (is_output) {
+      if (packed == first) return;
       if (increment == 1 && end - from > 16) return void(std::copy(packed + from, packed + end, first + from));
       for (int l = from; l < end; ++l) first[l * increment] = packed[l];
     }
@@ -372,6 +373,15 @@ decltype(auto) element(const Operand& operand, int l) {
 template <class Operand>
 void store(const Operand& operand, int from, int end) {
   if constexpr (requires { operand.packed; }) operand.store(from, end);
+}
+// Whether results may go to their place at once: no argument lies there that is still needed if it turns out special.
+template <class T, class Operand>
+bool apart(const Block<T>& result, const Operand& operand, int count) {
+  if constexpr (requires { requires !Operand::is_output; }) {
+    const void *const end = result.first + count, *const end_of_operand = operand.first + count;
+    return operand.packed == operand.first && (end <= operand.first || end_of_operand <= result.first);
+  }
+  return true;
 }
 
 // All elements go through whole vectors, also the last ones, so that no result hangs on the place of its element.
@@ -397,6 +407,12 @@ OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>&
     };
     arguments.call_with(block, [&](auto... all) __attribute__((always_inline)) {
       const auto special = [&](int l) { return Operation::special(element(all, l)...); };
+      const auto place = [&]<class Operand>(Operand& result) {
+        if constexpr (requires { requires Operand::is_output; })
+          if (result.increment == 1 && count == padded && (apart(result, all, count) && ...))
+            result.packed = result.first;
+      };
+      (place(all), ...);
       std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
       {
         [[maybe_unused]] const std::conditional_t<is_arithmetic<Operation>, int, ozr::ToNearest> rounding{};
