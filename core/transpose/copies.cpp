@@ -41,22 +41,32 @@ struct Steps {
   int64_t row, column;
 };
 
-// A few long lines. Where neighbours meet without gaps, the compiler makes vectors. Shorter loops take up to twice the
-// time at unlucky addresses of their code.
-template <int lines, class T, class Value>
-void copy_few_lines(int64_t length, const T* a, Steps from, T* b, Steps to, Value value) {
-  const auto copy = [=](Steps from, Steps to) {
+// What elements become: the parts times a real factor each, or the number times a complex one.
+template <class T>
+struct ByParts {
+  using R = ozr::real_t<T>;
+  R even, odd;  // equal ones, but for conjugated numbers
+  T operator()(const T& v) const {
+    if constexpr (ozr::is_complex<T>) return {v.real() * even, v.imag() * odd};
+    else return v * even;
+  }
+};
+template <class T>
+struct ByNumber {
+  T factor;
+  bool conjugated;
+  T operator()(const T& v) const { return factor * (conjugated ? ozr::conjugate(v) : v); }
+};
+
+template <int columns, class T, class Value>
+void copy_few_columns(int64_t rows, const T* a, Steps from, T* b, Steps to, Value value) {
 #pragma GCC unroll 4
-    for (int64_t i = 0; i < length; ++i)
+  for (int64_t i = 0; i < rows; ++i)
 #pragma GCC unroll 4
-      for (int j = 0; j < lines; ++j) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
-  };
-  const auto woven = [](Steps s) { return s.row == lines && s.column == 1; };
-  if (from.row == 1 && woven(to)) copy({1, from.column}, {lines, 1});
-  else if (woven(from) && to.row == 1) copy({lines, 1}, {1, to.column});
-  else copy(from, to);
+    for (int j = 0; j < columns; ++j) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
 }
 
+// In squares, as neighbours of one matrix may lie far apart in the other.
 template <class T, class Value>
 void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* b, Steps to, Value value) {
   if (rows < columns) {
@@ -65,23 +75,9 @@ void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* 
     std::swap(to.row, to.column);
   }
   switch (columns) {
-    case 1: return copy_few_lines<1>(rows, a, from, b, to, value);
-    case 2: return copy_few_lines<2>(rows, a, from, b, to, value);
-    case 3: return copy_few_lines<3>(rows, a, from, b, to, value);
-  }
-  if ((from.row < from.column) == (to.row < to.column)) {  // the same elements are neighbours in both
-    if (from.row > from.column) {
-      std::swap(rows, columns);
-      std::swap(from.row, from.column);
-      std::swap(to.row, to.column);
-    }
-    const auto copy = [=](Steps from, Steps to) {
-      for (int64_t j = 0; j < columns; ++j)
-        for (int64_t i = 0; i < rows; ++i) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
-    };
-    if (from.row == 2 && to.row == 2) copy({2, from.column}, {2, to.column});
-    else copy(from, to);
-    return;
+    case 1: return copy_few_columns<1>(rows, a, from, b, to, value);
+    case 2: return copy_few_columns<2>(rows, a, from, b, to, value);
+    case 3: return copy_few_columns<3>(rows, a, from, b, to, value);
   }
   constexpr int64_t side = 128 / sizeof(T);
   for (int64_t j0 = 0; j0 < columns; j0 += side)
@@ -91,84 +87,29 @@ void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* 
           b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
 }
 
-// The factors of the reals with even and with odd places: two equal ones, or those of a conjugated number's parts.
+// Lines of reals, which come in pairs if the factors differ. B may be A.
 template <class R>
-struct Factors {
-  R even, odd;
-  bool change_nothing() const { return even == R(1) && odd == R(1); }
-  template <int bytes>
-  auto vector() const {
-    ozr::simd::Vector<R, bytes> v;
-    for (size_t l = 0; l < bytes / sizeof(R); ++l) v[l] = l % 2 ? odd : even;
-    return v;
-  }
-};
-
-// Lines of neighbours on both sides, of at least 16 bytes. The last vector is moved inside, and is read first, since B
-// may be A.
-template <int bytes, bool scaled, class R>
-void copy_short_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
-  constexpr int64_t lanes = bytes / sizeof(R);
-  if constexpr (bytes > 16)
-    if (length < lanes) return copy_short_lines<bytes / 2, scaled>(length, lines, a, lda, b, ldb, factors);
-  const auto factor = factors.template vector<bytes>();
-  const auto from = [=](const R* x) {
-    const ozr::simd::Vector<R, bytes> v = ozr::vector_at<bytes>(x);
-    return scaled ? v * factor : v;
-  };
-  const int64_t end = length - lanes;
+OZR_HOT void scale_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, R even, R odd) {
   for (; lines > 0; --lines, a += lda, b += ldb) {
-    const auto last = from(a + end);
-    for (int64_t i = 0; i < end; i += lanes) ozr::vector_at<bytes>(b + i) = from(a + i);
-    ozr::vector_at<bytes>(b + end) = last;
+#pragma GCC ivdep
+    for (int64_t i = 0; i < length / 2; ++i) {
+      b[2 * i] = a[2 * i] * even;
+      b[2 * i + 1] = a[2 * i + 1] * odd;
+    }
+    if (length % 2) b[length - 1] = a[length - 1] * even;
   }
-}
-
-// Long ones. Vectors are read from where lines of the cache begin: as measured, others take up to three times as long
-// for a while after each system call. The first one is written last, as B may be A.
-template <int bytes, class R>
-void scale_long_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
-  constexpr int64_t lanes = bytes / sizeof(R);
-  const auto factor = factors.template vector<bytes>();
-  const int64_t any_place = factors.even == factors.odd ? lanes - 1 : lanes - 2;
-  for (; lines > 0; --lines, a += lda, b += ldb) {
-    const ozr::simd::Vector<R, bytes> first = ozr::vector_at<bytes>(a) * factor;
-    int64_t i = -(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(R))) & any_place;
-    for (; i + lanes <= length; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
-    for (; i < length; ++i) b[i] = a[i] * (i % 2 ? factors.odd : factors.even);
-    ozr::vector_at<bytes>(b) = first;
-  }
-}
-
-// Lines of reals, which come in pairs if the factors differ.
-template <class R>
-void copy_real_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
-  const bool scaled = !factors.change_nothing();
-  if (length * sizeof(R) < 16) {
-    for (; lines > 0; --lines, a += lda, b += ldb)
-      for (int64_t i = 0; i < length; ++i) b[i] = scaled ? a[i] * (i % 2 ? factors.odd : factors.even) : a[i];
-    return;
-  }
-  const int64_t few = 8 * ozr::vector_bytes() / sizeof(R);
-  if (length >= few && !scaled)
-    for (; lines > 0; --lines, a += lda, b += ldb) std::copy_n(a, length, b);
-  else
-    ozr::with_vectors([=]<int bytes> {
-      constexpr int widest = 32;  // as measured: wider ones take longer outside the inner caches
-      if (length >= few) scale_long_lines<bytes>(length, lines, a, lda, b, ldb, factors);
-      else if (scaled) copy_short_lines<std::min(bytes, widest), true>(length, lines, a, lda, b, ldb, factors);
-      else copy_short_lines<std::min(bytes, widest), false>(length, lines, a, lda, b, ldb, factors);
-    });
 }
 
 template <class T>
-void copy_lines(int64_t length, int64_t lines, const T* a, int64_t lda, T* b, int64_t ldb,
-                Factors<ozr::real_t<T>> factors) {
+void copy_lines(int64_t length, int64_t lines, const T* a, int64_t lda, T* b, int64_t ldb, ByParts<T> value) {
   using R = ozr::real_t<T>;
-  constexpr int64_t parts = sizeof(T) / sizeof(R);
+  constexpr int64_t parts = sizeof(T) / sizeof(R), few = 64;
   if (lda == length && ldb == length) length *= std::exchange(lines, 1);
-  copy_real_lines(length * parts, lines, reinterpret_cast<const R*>(a), lda * parts, reinterpret_cast<R*>(b),
-                  ldb * parts, factors);
+  if (length >= few && value.even == 1 && value.odd == 1)
+    for (; lines > 0; --lines, a += lda, b += ldb) std::copy_n(a, length, b);
+  else
+    scale_lines(length * parts, lines, reinterpret_cast<const R*>(a), lda * parts, reinterpret_cast<R*>(b), ldb * parts,
+                value.even, value.odd);
 }
 
 // Covers a line by pieces that begin where a cache line does, if they can. Those at the ends are moved inside, and
@@ -184,19 +125,22 @@ struct Pieces {
   int64_t operator[](int64_t piece) const { return std::clamp<int64_t>(piece * side - before, 0, length - side); }
 };
 
-// Fewer rows or columns are copied element by element.
+// Fewer rows or columns are copied element by element, and so is everything on processors without AVX2.
 constexpr int64_t few_lines = 4;
+bool takes_squares(int64_t rows, int64_t columns) {
+  return std::min(rows, columns) >= few_lines && ozr::vector_bytes() >= 32;
+}
 
 // B := A^T by squares of whole vectors.
-template <int bytes, bool scaled, class T>
-void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda, T* b, int64_t ldb,
-                          Factors<ozr::real_t<T>> factors) {
+template <int bytes, class T>
+void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda, T* b, int64_t ldb, ByParts<T> value) {
   using R = ozr::real_t<T>;
   constexpr int side = bytes / sizeof(T);
   if constexpr (side > few_lines)
     if (std::min(rows, columns) < side)
-      return transpose_by_squares<bytes / 2, scaled>(rows, columns, a, lda, b, ldb, factors);
-  const auto factor = factors.template vector<bytes>();
+      return transpose_by_squares<bytes / 2>(rows, columns, a, lda, b, ldb, value);
+  ozr::simd::Vector<R, bytes> factor;
+  for (size_t l = 0; l < bytes / sizeof(R); ++l) factor[l] = l % 2 ? value.odd : value.even;
   constexpr int64_t together = 512 / bytes;  // so many columns stay in the cache, and their pages are known
   const Pieces<side> down(rows, a, lda), across(columns, b, ldb);
   for (int64_t first = 0; first < across.count(); first += together)
@@ -209,8 +153,7 @@ void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda
         for (int x = 0; x < side; ++x) square[x] = ozr::vector_at<bytes>(reinterpret_cast<const R*>(from + x * lda));
         ozr::simd::transpose(square);
 #pragma GCC unroll 16
-        for (int x = 0; x < side; ++x)
-          ozr::vector_at<bytes>(reinterpret_cast<R*>(to + x * ldb)) = scaled ? square[x] * factor : square[x];
+        for (int x = 0; x < side; ++x) ozr::vector_at<bytes>(reinterpret_cast<R*>(to + x * ldb)) = square[x] * factor;
       }
 }
 
@@ -220,31 +163,20 @@ void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T a
   const Layout layout(ordering, trans);
   if (!layout.known || rows < 1 || columns < 1) return;
   if (layout.by_rows) std::swap(rows, columns);  // a matrix by rows is its transpose by columns, and so is the result
-  const bool conjugated = layout.conjugated && ozr::is_complex<T>;
   const Steps from{stridea, lda}, to = layout.transposed ? Steps{ldb, strideb} : Steps{strideb, ldb};
-  const Factors<ozr::real_t<T>> factors{std::real(alpha), conjugated ? -std::real(alpha) : std::real(alpha)};
   // A real factor must not turn the infinite part of a number into a NaN in the other one.
-  const bool real = std::imag(alpha) == 0;
-  const bool row = rows == 1 && from.column == 1 && to.column == 1,
-             column = columns == 1 && from.row == 1 && to.row == 1;
-  if (real && (row || column)) return copy_lines(rows * columns, 1, a, lda, b, ldb, factors);
-  if (real && stridea == 1 && strideb == 1) {
+  if (std::imag(alpha) != 0)
+    return copy_by_elements(rows, columns, a, from, b, to, ByNumber<T>{alpha, layout.conjugated});
+  const ozr::real_t<T> factor = std::real(alpha);
+  const ByParts<T> value{factor, layout.conjugated && ozr::is_complex<T> ? -factor : factor};
+  if (stridea == 1 && strideb == 1) {
     if (!layout.transposed && (rows >= few_lines || (rows == lda && rows == ldb)))
-      return copy_lines(rows, columns, a, lda, b, ldb, factors);
-    if (layout.transposed && std::min(rows, columns) >= few_lines)
-      return ozr::with_vectors([=]<int bytes> {
-        if (factors.change_nothing()) transpose_by_squares<bytes, false>(rows, columns, a, lda, b, ldb, factors);
-        else transpose_by_squares<bytes, true>(rows, columns, a, lda, b, ldb, factors);
-      });
+      return copy_lines(rows, columns, a, lda, b, ldb, value);
+    if (layout.transposed && takes_squares(rows, columns))
+      return ozr::with_vectors<32, 64>(
+          [=]<int bytes> { transpose_by_squares<bytes>(rows, columns, a, lda, b, ldb, value); });
   }
-  const auto with_alpha = [&](auto operation) {
-    const auto copy = [&](auto value) { copy_by_elements(rows, columns, a, from, b, to, value); };
-    if (alpha == T(1)) copy(operation);
-    else if (real) copy([factor = std::real(alpha), operation](const T& v) { return factor * operation(v); });
-    else copy([=](const T& v) { return alpha * operation(v); });
-  };
-  if (conjugated) with_alpha([](const T& v) { return ozr::conjugate(v); });
-  else with_alpha([](const T& v) { return v; });
+  copy_by_elements(rows, columns, a, from, b, to, value);
 }
 
 // Exchanges two squares that mirror each other, or turns one on the diagonal.
