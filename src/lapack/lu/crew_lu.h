@@ -8,7 +8,7 @@
 #include "common/vectors.h"
 #include "core/blas/pivot.h"
 #include "lapack/support.h"
-#include "lapack/teams/crew.h"
+#include "lapack/crew.h"
 #include "ozr/blas.h"
 
 namespace ozr::lapack {

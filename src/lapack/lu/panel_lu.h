@@ -3,7 +3,7 @@
 
 #include "lapack/lu/crew_lu.h"
 #include "lapack/support.h"
-#include "lapack/teams/panel_graph.h"
+#include "lapack/panel_graph.h"
 
 namespace ozr::lapack {
 

@@ -2,7 +2,7 @@
 // factors panels ahead while the rest apply them. Of a wide one only the square part is factored, if it is small, and Q
 // multiplies the other columns.
 #include "lapack/orthogonal/by_rows.h"
-#include "lapack/teams/panel_graph.h"
+#include "lapack/panel_graph.h"
 
 namespace ozr::lapack {
 namespace {

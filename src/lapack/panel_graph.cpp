@@ -1,5 +1,5 @@
 // Which crew gets which task.
-#include "lapack/teams/panel_graph.h"
+#include "lapack/panel_graph.h"
 
 #include <mutex>
 

@@ -31,7 +31,7 @@
 #include "core/blas/free_cuts.h"
 #include "core/lapack/panels.h"
 #include "core/lapack/threads.h"
-#include "lapack/teams/crew.h"
+#include "lapack/crew.h"
 
 namespace ozr::lapack {
 

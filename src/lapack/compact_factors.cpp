@@ -1,6 +1,6 @@
 // LU without pivoting, the inverse from it, Cholesky and QR for batches in compact storage.
 #include "core/lapack/compact.h"
-#include "lapack/compact/packs.h"
+#include "lapack/compact_packs.h"
 #include "lapack/support.h"
 
 namespace ozr::lapack {
