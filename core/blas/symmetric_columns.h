@@ -39,10 +39,9 @@ inline constexpr int column_group = 4;
 // One pass over a group of columns: y += sum of x_c * a_c, and sums[c] += a_c^H * x. Reading the matrix is
 // what takes the time, so both uses share the read. No arrays and no loops over the four columns: the
 // compiler would keep them in memory.
-template <int widest, class T>
+template <int bytes, class T>
 void multiply_group(int64_t rows, const T* const* a, const T* factors, const T* x, T* y, T* sums) {
   using R = real_t<T>;
-  constexpr int64_t bytes = is_complex<T> ? widest : std::min(widest, 32);  // as measured; columns are not aligned
   constexpr int64_t lanes = bytes / sizeof(T), numbers = bytes / sizeof(R);
   using Pack = simd::Vector<R, bytes>;
   const auto at = [](const T* p) -> Pack { return vector_at<bytes>(reinterpret_cast<const R*>(p)); };
@@ -91,6 +90,12 @@ void multiply_group(int64_t rows, const T* const* a, const T* factors, const T* 
   }
 }
 
+template <class T>
+void multiply_group(int64_t rows, const T* const* a, const T* factors, const T* x, T* y, T* sums) {
+  constexpr int widest = is_complex<T> ? 64 : 32;  // as measured; columns are not aligned
+  with_vectors<16, widest>([&]<int bytes> { multiply_group<bytes>(rows, a, factors, x, y, sums); });
+}
+
 // y += what columns first ... last-1 contribute to A*x. The triangle has rows begin ... end-1. Calls that
 // take turns going forwards and backwards find some of the columns in the cache.
 template <class T, class Columns>
@@ -114,7 +119,7 @@ void symv_columns(bool upper, int64_t begin, int64_t end, int64_t first, int64_t
     }
     const int64_t row = upper ? begin : c1, rows = (upper ? c0 : end) - row;
     for (const T*& column : a) column += row;
-    with_vectors([&]<int bytes> { multiply_group<bytes>(rows, a, factors, x + row, y + row, sums); });
+    multiply_group(rows, a, factors, x + row, y + row, sums);
     for (int i = 0; i < count; ++i) y[c0 + i] += sums[i];
   }
 }

@@ -9,7 +9,7 @@
 
 namespace ozr::kernel {
 
-template <class T, int widest>
+template <class T, int bytes>
 struct ColumnGroupLoops {
   using R = real_t<T>;
   static constexpr int width = is_complex<T> ? 4 : 8;
@@ -66,7 +66,6 @@ struct ColumnGroupLoops {
   }
 
  private:
-  static constexpr int64_t bytes = std::min(widest, 32);  // wider loads would cross cache lines too often
   static constexpr int64_t lanes = bytes / sizeof(T);
   using Pack = simd::Vector<R, bytes>;
   using Order = simd::Indices<R, bytes>;
@@ -80,15 +79,16 @@ struct ColumnGroupLoops {
 
 template <class T>
 struct ColumnGroup {
-  static constexpr int width = ColumnGroupLoops<T, widest_vector>::width;
+  static constexpr int widest = 32;  // wider loads would cross cache lines too often
+  static constexpr int width = ColumnGroupLoops<T, widest>::width;
 
   // sums[c] = column c^H * x
   static void dots(int64_t rows, const T* a, int64_t lda, const T* x, T* sums) {
-    with_vectors([&]<int bytes> { ColumnGroupLoops<T, bytes>::dots(rows, a, lda, x, sums); });
+    with_vectors<16, widest>([&]<int bytes> { ColumnGroupLoops<T, bytes>::dots(rows, a, lda, x, sums); });
   }
   // y += A * factors
   static void add(int64_t rows, const T* a, int64_t lda, const T* factors, T* y) {
-    with_vectors([&]<int bytes> { ColumnGroupLoops<T, bytes>::add(rows, a, lda, factors, y); });
+    with_vectors<16, widest>([&]<int bytes> { ColumnGroupLoops<T, bytes>::add(rows, a, lda, factors, y); });
   }
 };
 

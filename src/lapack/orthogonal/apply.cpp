@@ -1,10 +1,8 @@
 // ormqr, ormql, ormlq, ormrq (unm.. for complex elements): Q or its adjoint times a matrix C, from either side.
 // The threads share out the triangular factors of all blocks; then each applies every block to columns of C of its
-// own, or to rows if Q stands on the right. If Q is long beside C, they share out its elements instead, and if it is
-// small, they multiply by Q itself.
+// own, or to rows if Q stands on the right. If Q is long beside C, they share out its elements instead.
 #include "core/service/data_rates.h"
 #include "lapack/orthogonal/by_elements.h"
-#include "lapack/orthogonal/few_vectors.h"
 
 namespace ozr::lapack {
 namespace {
@@ -50,54 +48,6 @@ struct ByColumns {
   }
 };
 
-// The same with Q itself: one product instead of five.
-template <class T>
-struct SmallQ {
-  Application<T> by;
-
-  int64_t order() const { return by.q.order; }
-  FewVectors<T> vectors(T* to) const {
-    return {by.q.kind, order(), order(), by.q.k, by.q.a, by.q.lda, by.q.tau, to, order()};
-  }
-  int64_t work_size(int64_t threads) const {
-    return order() * order() + std::max(vectors(nullptr).work_size(1), threads * piece * order());
-  }
-
-  void run(int64_t threads, T* work) const {
-    T *const q = work, *const scratch = work + order() * order();
-    vectors(q).run({}, scratch);
-    run_team(threads, [&](Team team) {
-      T* const copy = scratch + team.rank * piece * order();
-      const Range mine = by.part(team);
-      for (int64_t i = mine.first; i < mine.end(); i += piece) multiply(q, {i, std::min(piece, mine.end() - i)}, copy);
-    });
-  }
-
- private:
-  void multiply(const T* q, Range part, T* copy) const {
-    const int64_t n = order(), rows = by.left ? n : part.count, columns = by.left ? part.count : n;
-    T* const c = by.c + part.first * (by.left ? by.ldc : 1);
-    for (int64_t j = 0; j < columns; ++j) std::copy_n(c + j * by.ldc, rows, copy + j * rows);
-    const char op = by.adjoint ? 'C' : 'N';
-    if (by.left) serial::gemm(op, 'N', n, columns, n, T(1), q, n, copy, n, T(0), c, by.ldc);
-    else serial::gemm('N', op, rows, n, n, T(1), copy, rows, q, n, T(0), c, by.ldc);
-  }
-};
-
-// One thread forms it. From the right even plain loops go along columns, so a few of them are soon done.
-bool worth_forming(bool left, int64_t order, int64_t k, int64_t others) {
-  if (order > most_at_once || order > 2 * k || 6 * others < order * order) return false;
-  return left ? others >= 2 * order && others * order >= 50 : others >= 4 * order && others * order >= 1000;
-}
-
-// The triangular factors would cost more than so few columns or rows, or so few reflectors save.
-bool worth_no_blocks(Factorization kind, bool left, int64_t order, int64_t k, int64_t others) {
-  if (k == 1 && order * others <= 20'000) return true;
-  if (order > (kind.rowwise ? 128 : 256)) return left && !kind.rowwise && others <= 2;
-  if (!kind.rowwise && others <= 4) return true;
-  return others <= (left ? 16 : 64) && order * others <= (left ? 800 : 1600) / (kind.rowwise ? 2 : 1);
-}
-
 // Whether threads should share out the elements of the reflectors. Many columns of C can be shared out as well.
 template <class T>
 bool is_long(bool left, int64_t order, int64_t k, int64_t others) {
@@ -105,7 +55,7 @@ bool is_long(bool left, int64_t order, int64_t k, int64_t others) {
   return order >= std::max<int64_t>(16'000 / sizeof(T), 10 * k) && others * k <= 10 * order;
 }
 
-enum class Way { one_by_one, by_columns, by_elements, small };
+enum class Way { one_by_one, by_columns, by_elements };
 struct Plan {
   Way way;
   int64_t threads, width;  // of a block
@@ -114,23 +64,24 @@ struct Plan {
 template <class T>
 Plan plan(Factorization kind, bool left, int64_t order, int64_t k, int64_t others) {
   const double elements = (order - k / 2.0) * k, rate = !is_complex<T> ? 80'000 : left ? 110'000 : 75'000;
-  const bool one_by_one = worth_no_blocks(kind, left, order, k, others);
-  const bool small = !one_by_one && worth_forming(left, order, k, others);
   const bool long_enough = is_long<T>(left, order, k, others);
-  if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
-
   const int64_t width = std::min(k, block_width<T>(k, others));
   const double product = microseconds_for<T>(elements * (12 + 4 * others), rate);
   const double factors = microseconds_for<T>(elements * (width + 24), rate) + static_cast<double>(k / width);
   const double blocks = product + factors;
-  const double alone =
-      one_by_one ? microseconds_for<T>(elements * (5 + 13 * others), is_complex<T> ? 80'000 : 55'000) : blocks;
+  // The triangular factors may cost more than so few columns or rows save.
+  const double unblocked =
+      microseconds_for<T>(elements * (5 + (left ? 13 : 7) * others), is_complex<T> ? 80'000 : 55'000);
+  const bool one_by_one = unblocked * (kind.rowwise ? 2 : 1) < blocks;
+  const double alone = one_by_one ? unblocked : blocks;
+  if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
+
   const auto team_for = [&](core::TeamCost cost) {
     const int64_t threads = threads_for(blocks, cost);
     cost.late += (blocks - alone) / static_cast<double>(threads);
     return threads_for(alone, cost, threads);
   };
-  if (!small && long_enough) {
+  if (long_enough) {
     const int64_t wide = std::min(k, std::clamp<int64_t>(others, 16, 48));
     const double meetings = (others > 8 ? 2.0 : 1.0) * ((k + wide - 1) / wide) + 1;
     const int64_t threads = team_for({.late = 5 * meetings, .regions = 1 + meetings});
@@ -143,7 +94,7 @@ Plan plan(Factorization kind, bool left, int64_t order, int64_t k, int64_t other
   // The kernels prepare the reflectors anew for each thread's rows.
   if (!left && parts > 1) late += 2.5e-3 * static_cast<double>(order * k);
   const int64_t threads = team_for({.late = late, .regions = 3});
-  return {small ? Way::small : one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
+  return {one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
 }
 
 template <class T>
@@ -189,8 +140,7 @@ void apply_q(Factorization kind, ozr_letter side, ozr_letter trans, ozr_in m, oz
     OZR_ROAD("lapack.orthogonal.apply");
     way.run(best.threads, enough ? work : own.data());
   };
-  if (best.way == Way::small) apply(SmallQ<T>{application});
-  else if (best.way == Way::by_elements) apply(ByElements<T>{application});
+  if (best.way == Way::by_elements) apply(ByElements<T>{application});
   else apply(ByColumns<T>{application});
   work[0] = work_size<T>(needed);
 }

@@ -110,12 +110,17 @@ void gbtrs_columns(ozr_letter trans, ozr_in n, ozr_in kl, ozr_in ku, ozr_in nrhs
 
 // ---- L*D*L' and U*D*U' ----
 
-template <bool hermitian, class T, class Columns>
+template <class T>
 struct IndefiniteFactor {
-  bool upper;
+  bool hermitian, upper;
   int64_t n;
   ozr_in ipiv;
-  Columns columns;
+  const T* a;
+  int64_t lda;  // 0: packed
+
+  const T* columns(int64_t k) const {
+    return lda ? kernel::FullColumns<const T>{a, lda}(k) : kernel::PackedColumns<const T>{a, n, upper}(k);
+  }
 
   // Pivots of one or two rows and columns, in the order in which the factorization found them or back.
   template <class Visit>
@@ -157,9 +162,9 @@ struct IndefiniteFactor {
     });
     each_pivot(upper, [&](int64_t k, int64_t size) {
       on_others(k, size, [&](int64_t rows, const T* others, const T* column, int64_t c) {
-        if constexpr (hermitian) x[c] -= kernel::dotc(&rows, column, &one, others, &one);
-        else if constexpr (is_complex<T>) x[c] -= kernel::dotu(&rows, column, &one, others, &one);
-        else x[c] -= kernel::dot(&rows, column, &one, others, &one);
+        if constexpr (!is_complex<T>) x[c] -= kernel::dot(&rows, column, &one, others, &one);
+        else if (hermitian) x[c] -= kernel::dotc(&rows, column, &one, others, &one);
+        else x[c] -= kernel::dotu(&rows, column, &one, others, &one);
       });
       exchange(k, size);
     });
@@ -182,8 +187,7 @@ struct IndefiniteFactor {
 template <class T, auto serial, bool hermitian>
 void full_indefinite_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, ozr_in ipiv, T* b,
                              ozr_in ldb, int64_t* info) {
-  using Columns = kernel::FullColumns<const T>;
-  const IndefiniteFactor<hermitian, T, Columns> factor{is(uplo, 'U'), *n, ipiv, {a, *lda}};
+  const IndefiniteFactor<T> factor{hermitian, is(uplo, 'U'), *n, ipiv, a, *lda};
   const bool sound = *nrhs > 0 && std::min(*lda, *ldb) >= *n;
   const int64_t others = sound && (*nrhs == 1 || factor.must_divide()) ? 0 : *nrhs;
   serial(uplo, n, &others, a, lda, ipiv, b, ldb, info);
@@ -193,8 +197,7 @@ void full_indefinite_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a,
 template <class T, auto serial, bool hermitian>
 void packed_indefinite_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* ap, ozr_in ipiv, T* b, ozr_in ldb,
                                int64_t* info) {
-  const bool upper = is(uplo, 'U');
-  const IndefiniteFactor<hermitian, T, kernel::PackedColumns<const T>> factor{upper, *n, ipiv, {ap, *n, upper}};
+  const IndefiniteFactor<T> factor{hermitian, is(uplo, 'U'), *n, ipiv, ap, 0};
   const bool sound = *nrhs > 0 && *ldb >= *n;
   const int64_t others = sound && (*nrhs == 1 || factor.must_divide()) ? 0 : *nrhs;
   serial(uplo, n, &others, ap, ipiv, b, ldb, info);
