@@ -137,8 +137,7 @@ void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda
   using R = ozr::real_t<T>;
   constexpr int side = bytes / sizeof(T);
   if constexpr (side > few_lines)
-    if (std::min(rows, columns) < side)
-      return transpose_by_squares<bytes / 2>(rows, columns, a, lda, b, ldb, value);
+    if (std::min(rows, columns) < side) return transpose_by_squares<bytes / 2>(rows, columns, a, lda, b, ldb, value);
   ozr::simd::Vector<R, bytes> factor;
   for (size_t l = 0; l < bytes / sizeof(R); ++l) factor[l] = l % 2 ? value.odd : value.even;
   constexpr int64_t together = 512 / bytes;  // so many columns stay in the cache, and their pages are known

@@ -405,32 +405,33 @@ OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>&
       }
       return Block<E>{first, increment, room};
     };
-    arguments.call_with(block, [&](auto... all) __attribute__((always_inline)) {
-      const auto special = [&](int l) { return Operation::special(element(all, l)...); };
-      const auto place = [&]<class Operand>(Operand& result) {
-        if constexpr (requires { requires Operand::is_output; })
-          if (result.increment == 1 && count == padded && (apart(result, all, count) && ...))
-            result.packed = result.first;
-      };
-      (place(all), ...);
-      std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
-      {
-        [[maybe_unused]] const std::conditional_t<is_arithmetic<Operation>, int, ozr::ToNearest> rounding{};
+    arguments.call_with(
+        block, [&](auto... all) __attribute__((always_inline)) {
+          const auto special = [&](int l) { return Operation::special(element(all, l)...); };
+          const auto place = [&]<class Operand>(Operand& result) {
+            if constexpr (requires { requires Operand::is_output; })
+              if (result.increment == 1 && count == padded && (apart(result, all, count) && ...))
+                result.packed = result.first;
+          };
+          (place(all), ...);
+          std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
+          {
+            [[maybe_unused]] const std::conditional_t<is_arithmetic<Operation>, int, ozr::ToNearest> rounding{};
 #pragma GCC ivdep
 #pragma GCC unroll 1
-        for (int l = 0; l < padded; ++l) {
-          if constexpr (!judged_by_results<Operation, T>) any |= special(l);
-          Operation::plainly(element(all, l)...);
-        }
-      }
-      if constexpr (judged_by_results<Operation, T>)
-        for (int l = 0; l < padded; ++l) any |= special(l);
-      if (!any) return (store(all, 0, count), ...);
-      for (int l = 0; l < count; ++l) {
-        if (special(l)) on_element<Operation>(i + l, arguments);
-        else (store(all, l, l + 1), ...);
-      }
-    });
+            for (int l = 0; l < padded; ++l) {
+              if constexpr (!judged_by_results<Operation, T>) any |= special(l);
+              Operation::plainly(element(all, l)...);
+            }
+          }
+          if constexpr (judged_by_results<Operation, T>)
+            for (int l = 0; l < padded; ++l) any |= special(l);
+          if (!any) return (store(all, 0, count), ...);
+          for (int l = 0; l < count; ++l) {
+            if (special(l)) on_element<Operation>(i + l, arguments);
+            else (store(all, l, l + 1), ...);
+          }
+        });
   }
 }
 
@@ -524,10 +525,10 @@ void ozr_zpk_kernel_SetErrStatus(int32_t status) {
   state.chosen = true;
 }
 
-#define DEFINE(name, op, ...)                             \
-  void ozr_zpk_##name(OZR_PARAMS(__VA_ARGS__)) {          \
-    const ozr::core::CallReport report("ozr_zpk_" #name); \
-    run_with_increments<operation::op>(OZR_NAMES(__VA_ARGS__));           \
+#define DEFINE(name, op, ...)                                   \
+  void ozr_zpk_##name(OZR_PARAMS(__VA_ARGS__)) {                \
+    const ozr::core::CallReport report("ozr_zpk_" #name);       \
+    run_with_increments<operation::op>(OZR_NAMES(__VA_ARGS__)); \
   }
 OZR_ZPK_FUNCTIONS(DEFINE)
 

@@ -1,7 +1,7 @@
 // Cholesky factorization by column panels on a thread team: A = L*L^H, and A = U^H*U as the same work on L = U^H.
 #include "core/common/row_strides.h"
-#include "lapack/support.h"
 #include "lapack/panel_graph.h"
+#include "lapack/support.h"
 
 namespace ozr::lapack {
 namespace {

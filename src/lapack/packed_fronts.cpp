@@ -1,7 +1,7 @@
 // spffrt2, spffrtx: partial factorization of a packed front on a thread team.
 #include "core/lapack/front.h"
-#include "lapack/support.h"
 #include "lapack/panel_graph.h"
+#include "lapack/support.h"
 
 namespace ozr::lapack {
 namespace {

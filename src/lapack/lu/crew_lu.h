@@ -7,8 +7,8 @@
 #include "common/meeting.h"
 #include "common/vectors.h"
 #include "core/blas/pivot.h"
-#include "lapack/support.h"
 #include "lapack/crew.h"
+#include "lapack/support.h"
 #include "ozr/blas.h"
 
 namespace ozr::lapack {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "lapack/lu/crew_lu.h"
-#include "lapack/support.h"
 #include "lapack/panel_graph.h"
+#include "lapack/support.h"
 
 namespace ozr::lapack {
 
