@@ -41,8 +41,9 @@ OZR_INLINE void multiply_tile(Pack<E> a, Pack<E> b, Pack<E> c, int64_t i, int64_
 template <class E, class T>
 OZR_INLINE void multiply_pack(Pack<E> a, Pack<E> b, Pack<E> c, int64_t m, int64_t n, int64_t k, const T& alpha,
                               const T& beta, const real_t<T>& sign_a, const real_t<T>& sign_b) {
-  // Sums that fit the registers: a complex one takes four.
-  constexpr int rows = is_complex<T> ? 2 : 4, columns = E::registers == 32 ? rows : rows - 1;
+  // Sums that fit the registers: a complex one takes four. Old processors get by with few.
+  constexpr int rows = is_complex<T> || sizeof(typename E::V) == 16 ? 2 : 4,
+                columns = E::registers == 32 ? rows : rows - 1;
   for (int64_t j = 0; j < n; j += columns)
     for (int64_t i = 0; i < m; i += rows) {
       const bool tall = rows > 2 && m - i > 2, wide = columns > 2 && n - j > 2;

@@ -13,6 +13,7 @@
 #include "core/blas/kernels.h"
 #include "core/blas/pivot.h"
 #include "core/blas/short_columns.h"
+#include "core/blas/small_multiply.h"
 #include "core/common/published.h"
 #include "core/service/service.h"
 
@@ -249,8 +250,8 @@ struct Product {
         *y = beta == T(0) ? sum : beta * *y + sum;
         return;
       }
-    if (has_few_rows()) with_vectors<32>([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
-    else with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, false>(p, beta); });
+    if (has_few_rows()) few_rows(beta);
+    else with_vectors([p = *this, beta]<int bytes> { plain_in<bytes>(p, beta); });
   }
   // y := beta * y + alpha * A' * x, or with the conjugate of A
   void transposed(bool conjugated, T beta = T(1)) const {
@@ -290,17 +291,26 @@ struct Product {
     return sum;
   }
 
+  void few_rows(T beta) const {
+    R memory[highest / sizeof(R)];
+    T* const sums = incy == 1 ? y : reinterpret_cast<T*>(memory);
+    if (incy != 1)
+      for (int64_t i = 0; i < m; ++i) sums[i] = y[i * incy];
+    for (int64_t j = 0, piece = columns_at_once(); j < n; j += piece)
+      ozr::core::multiply_small_vector(m, std::min(piece, n - j), alpha, a + j * lda, lda, x + j * incx, incx,
+                                       j == 0 ? beta : T(1), sums);
+    if (incy != 1)
+      for (int64_t i = 0; i < m; ++i) y[i * incy] = sums[i];
+  }
   // The product comes by value, so that no store can change it.
-  template <int bytes, bool few_rows>
+  template <int bytes>
   static void plain_in(const Product p, T beta) {
     const int64_t piece = p.columns_at_once();
     alignas(ozr::widest_vector) R sums[sets<T>][block<sets<T>>];
     for (int64_t i = 0; i < p.m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, p.m - i);
       for (int64_t j = 0; j < p.n; j += piece) {
-        const int64_t end = std::min(p.n, j + piece);
-        if constexpr (few_rows) p.sum_short_columns<bytes>(j, end, sums);
-        else p.sum_columns<bytes>(i, rows, j, end, sums);
+        p.sum_columns<bytes>(i, rows, j, std::min(p.n, j + piece), sums);
         p.put(i, rows, sums, j == 0 ? beta : T(1));
       }
     }
@@ -314,40 +324,12 @@ struct Product {
     }
     for (; j < end; ++j) add<bytes, 1>(i, j, rows, sums);
   }
+  static constexpr int64_t highest = 128;  // bytes
   // Whether registers hold a whole column of sums. Strict results can't depend on what a thread gets.
   bool has_few_rows() const {
     const int64_t height = m * static_cast<int64_t>(sizeof(T));
-    return height > static_cast<int64_t>(sizeof(R)) && height <= 128 && ozr::vector_bytes() > 16 &&
+    return height > static_cast<int64_t>(sizeof(R)) && height <= highest && ozr::vector_bytes() > 16 &&
            !ozr::cbwr::strict();
-  }
-  // The same for all rows, which are so few that registers hold their sums.
-  template <int widest>
-  void sum_short_columns(int64_t j, int64_t end, Sums sums) const {
-    on_column_vectors<R, widest>(m * sizeof(T),
-                                 [&]<int bytes, int vectors> { sum_in_registers<bytes, vectors>(j, end, sums); });
-  }
-  template <int bytes, int vectors>
-  void sum_in_registers(int64_t j, int64_t end, Sums sums) const {
-    using V = Vector<R, bytes>;
-    constexpr int chains = std::min(4, vector_registers<bytes> / 2 / (sets<T> * vectors));  // they don't wait
-    const int64_t last = std::max<int64_t>(m * parts - bytes / sizeof(R), 0);               // never less
-    const auto place = [last](int v) { return std::min<int64_t>(v * (bytes / sizeof(R)), last); };
-    V sum[chains][sets<T>][vectors] = {};
-    const auto add = [&](V(&to)[sets<T>][vectors], int64_t column) {
-      const R *const a = reals(0, column), *const factor = reinterpret_cast<const R*>(x + column * incx);
-      for (int v = 0; v < vectors; ++v) {
-        const V part = loaded_once<bytes, sets<T>>(a + place(v));
-        for (int s = 0; s < sets<T>; ++s) to[s][v] += part * factor[s];
-      }
-    };
-    for (; j + chains <= end; j += chains)
-      for (int c = 0; c < chains; ++c) add(sum[c], j + c);
-    for (; j < end; ++j) add(sum[0], j);
-    for (int s = 0; s < sets<T>; ++s)
-      for (int v = 0; v < vectors; ++v) {
-        for (int c = 1; c < chains; ++c) sum[0][s][v] += sum[c][s][v];
-        vector_at<bytes>(sums[s] + place(v)) = sum[0][s][v];
-      }
   }
   // The transposed product where each column fills few vectors: as many columns as a vector has lanes are summed
   // together.
@@ -749,47 +731,24 @@ void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T
   update_triangle(is_one_of(uplo, "u"), *n, *alpha, ozr::slice_base(x, *n, *incx, {0, 1}), *incx, a, (*lda + ... + 0));
 }
 
-// Columns for which a call takes longer.
-template <bool conjugated, class T>
-OZR_HOT void add_to_short_columns(int64_t m, int64_t n, T alpha, const T* __restrict x, const T* y, int64_t incy,
-                                  T* __restrict a, int64_t lda) {
-  for (int64_t j = 0; j < n; ++j) {
-    const T factor = alpha * (conjugated ? ozr::conjugate(y[j * incy]) : y[j * incy]);
-    for (int64_t i = 0; i < m; ++i) a[i + j * lda] += factor * x[i];
-  }
-}
-
 template <bool conjugated, class T>
 void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, ozr_in incy,
          T* a, ozr_in lda) {
   const bool sound = *m >= 0 && *n >= 0 && *incx != 0 && *incy != 0 && *lda >= std::max<int64_t>(1, *m);
   if (!sound) return call_published(published, m, n, alpha, x, incx, y, incy, a, lda);
-  if (*alpha == T(0)) return;
-  const int64_t one = 1;
+  if (*m == 0 || *alpha == T(0)) return;
   y = ozr::slice_base(y, *n, *incy, {0, 1});
-  const auto add = [&](int64_t rows, const T* x, ozr_in incx, T* a) {
-    for (int64_t j = 0; j < *n; ++j) {
-      const T factor = *alpha * (conjugated ? ozr::conjugate(y[j * *incy]) : y[j * *incy]);
-      ozr::kernel::axpy(&rows, &factor, x, incx, a + j * *lda, &one);
+  constexpr int64_t most = 128, one = 1;
+  constexpr T unit = 1;
+  ozr::real_t<T> memory[most * sizeof(T) / sizeof(ozr::real_t<T>)];
+  T* const factors = reinterpret_cast<T*>(memory);
+  for (int64_t first = 0, columns; first < *n; first += columns) {
+    columns = std::min(most, *n - first);
+    for (int64_t j = 0; j < columns; ++j) {
+      const T value = y[(first + j) * *incy];
+      factors[j] = *alpha * (conjugated ? ozr::conjugate(value) : value);
     }
-  };
-  const auto add_neighbours = [&](int64_t rows, const T* x, T* a) {
-    constexpr int64_t short_column = ozr::is_complex<T> ? 5120 : 8192;  // bytes, as measured
-    if (ozr::core::update_short_columns<true>(rows, *n, *alpha, x, y, *incy, conjugated, a, *lda)) return;
-    if (rows * static_cast<int64_t>(sizeof(T)) > short_column) return add(rows, x, &one, a);
-    add_to_short_columns<conjugated>(rows, *n, *alpha, x, y, *incy, a, *lda);
-  };
-  if (*incx == 1) return add_neighbours(*m, x, a);
-  if (*n < 4) return add(*m, x, incx, a);
-  // Every column reads x again: gathered once, it is a vector of neighbours.
-  x = ozr::slice_base(x, *m, *incx, {0, 1});
-  constexpr int64_t most = 16384 / sizeof(T);
-  ozr::real_t<T> memory[16384 / sizeof(ozr::real_t<T>)];
-  T* const gathered = reinterpret_cast<T*>(memory);
-  for (int64_t i = 0; i < *m; i += most) {
-    const int64_t rows = std::min(most, *m - i);
-    for (int64_t r = 0; r < rows; ++r) gathered[r] = x[(i + r) * *incx];
-    add_neighbours(rows, gathered, a + i);
+    ozr::kernel::gemmger("N", "N", m, &columns, &unit, x, incx, factors, &one, &unit, a + first * *lda, lda);
   }
 }
 

@@ -27,9 +27,9 @@ template <class T>
 OZR_API void multiply_in_order(const blas::GemmArguments<T>& g);
 
 // y := alpha*A*x + beta*y, with the same sums as above in another order.
-template <class R>
-OZR_API void multiply_small_vector(int64_t m, int64_t n, R alpha, const R* a, int64_t lda, const R* x, int64_t incx,
-                                   R beta, R* y);
+template <class T>
+OZR_API void multiply_small_vector(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+                                   T beta, T* y);
 
 }  // namespace ozr::core
 

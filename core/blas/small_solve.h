@@ -66,7 +66,8 @@ struct SideGroup {
   static constexpr int parts = sizeof(T) / sizeof(R), lanes = bytes / sizeof(R);
   static constexpr int64_t sides = vectors * bytes / sizeof(T);
   static constexpr int sums = vectors * parts, registers = vector_registers<bytes>;  // for a row
-  static constexpr int most_rows = 16 * sums <= registers ? 8 : 5 * sums <= registers ? 4 : 2;
+  // Old processors get by with few.
+  static constexpr int most_rows = bytes == 16 ? 2 : 16 * sums <= registers ? 8 : 5 * sums <= registers ? 4 : 2;
 
   R* lines;
   int64_t step;
@@ -174,7 +175,8 @@ struct SideCopy {
   template <bool fetch>
   void move(const SmallSystem<T> s, int64_t first, int64_t count) {
     T *const values = s.values + first * s.side_step, *const lines = reinterpret_cast<T*>(memory);
-    if (moved_vectors<fetch, bytes>(s, count, values, lines)) return;
+    if constexpr (bytes > 16)
+      if (moved_vectors<fetch, bytes>(s, count, values, lines)) return;
     const auto move_line = [](T* value, int64_t value_step, T* copy, int64_t copy_step, int64_t length) {
 #pragma GCC unroll 4
       for (int64_t i = 0; i < length; ++i) {  // a complex number in one go
@@ -236,11 +238,7 @@ struct SmallRun {
     const bool far = s.unknowns == 1 && s.sides > 1024 && s.side_step * sizeof(T) % 1024 == 0;
     if constexpr (!is_complex<T>)
       if ((s.side_step != 1 || s.sides <= 4) && s.unknowns <= 3 && !far)
-        return with_vectors([own = *this]<int> {
-          if (own.s.unknowns == 1) own.template one_by_one<1>();
-          else if (own.s.unknowns == 2) own.template one_by_one<2>();
-          else own.template one_by_one<3>();
-        });
+        return s.unknowns == 1 ? one_by_one<1>() : s.unknowns == 2 ? one_by_one<2>() : one_by_one<3>();
     with_vectors([own = *this]<int bytes> {
       const auto& [s, c, alpha] = own;
       const bool known_steps = c.row_step == most_unknowns<T> && c.column_step == 1;

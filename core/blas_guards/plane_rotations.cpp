@@ -54,8 +54,7 @@ void turn_rest(const Sweep<R>& sweep, int64_t rows, R* first) {
 
 template <class R>
 void turn_columns(const Sweep<R>& sweep, int64_t rows, R* first) {
-  with_vectors([=]<int widest> {
-    constexpr int bytes = std::min(widest, 32);  // wider ones would cross cache lines too often
+  with_vectors<16, 32>([=]<int bytes> {  // wider ones would cross cache lines too often
     constexpr int64_t lanes = bytes / sizeof(R);
     int64_t r = 0;
     for (; r + 4 * lanes <= rows; r += 4 * lanes) turn<bytes, 4>(sweep, first + r);

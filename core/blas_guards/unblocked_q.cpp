@@ -209,7 +209,7 @@ struct UnblockedQ {
 
  private:
   void apply_in_place(bool left, bool adjoint, int64_t others, T* c, int64_t ldc, T* work) const {
-    with_vectors([=, q = *this]<int bytes> {
+    with_vectors<16, 32>([=, q = *this]<int bytes> {
       CopyRoom<T> room;
       const int64_t down = left ? 1 : ldc;
       const bool ascending = (left == adjoint) == (q.backward == q.rowwise);

@@ -195,25 +195,23 @@ struct Batch {
   }
 };
 
-// run.operator()<E>(share) for all of a batch, compiled for each instruction set. Vectors are as wide as a pack, or as
-// the registers if those are narrower.
+// run.operator()<E>(share) for all of a batch. Vectors are as wide as a pack, or as the registers if those are
+// narrower; each width has one instruction set.
 template <class T, class Run>
 void each_share(int32_t format, int64_t matrices, Run run) {
   const int bytes_of_pack = 16 << (format - 181);
   const int64_t width = pack_width<T>(format);
-  with_vectors([&]<int widest> {
-    const auto all = [&]<int bytes> {
-      constexpr int64_t lanes = bytes / sizeof(real_t<T>);
-      for (int64_t pack = 0; pack * width < matrices; ++pack)
-        for (int64_t lane = 0, left = matrices - pack * width; lane < std::min(width, left); lane += lanes)
-          run.template operator()<Lanes<T, bytes, vector_registers<widest>>>(
-              Share{pack, lane, std::min(lanes, left - lane)});
-    };
-    if (bytes_of_pack >= widest) return all.template operator()<widest>();
-    if constexpr (widest >= 32)
-      if (bytes_of_pack == 16) return all.template operator()<16>();
-    if constexpr (widest == 64) all.template operator()<32>();
-  });
+  const auto all = [&]<int bytes> {
+    constexpr int64_t lanes = bytes / sizeof(real_t<T>);
+    for (int64_t pack = 0; pack * width < matrices; ++pack)
+      for (int64_t lane = 0, left = matrices - pack * width; lane < std::min(width, left); lane += lanes)
+        run.template operator()<Lanes<T, bytes, vector_registers<bytes>>>(
+            Share{pack, lane, std::min(lanes, left - lane)});
+  };
+  const int bytes = std::min(bytes_of_pack, vector_bytes());
+  if (bytes == 64) simd::run_avx512(all);
+  else if (bytes == 32) simd::run_avx2(all);
+  else simd::run_sse(all);
 }
 
 }  // namespace ozr::core::compact

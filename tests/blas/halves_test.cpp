@@ -50,6 +50,22 @@ TYPED_TEST(Halves, SolvesAndMultipliesWithEveryFormOfTriangle) {
   });
 }
 
+TYPED_TEST(Halves, LeavesWhatLiesBesideEmptySystems) {
+  using T = TypeParam;
+  const T alpha = 2;
+  const auto a = random_matrix<T>(3, 3, 3), before = random_matrix<T>(40, 8, 4);
+  for (const char* side : {"L", "R"})
+    for (const auto& [m, n] : {std::pair<int64_t, int64_t>{0, 8}, {8, 0}, {0, 0}}) {
+      auto b = before;
+      const auto run = [&, m = m, n = n](auto kernel) {
+        kernel(side, "L", "N", "N", &m, &n, &alpha, a.ptr(), &a.ld, b.ptr() + 20, &b.ld);
+        EXPECT_EQ(b.data, before.data) << side << m << n;
+      };
+      run([](auto... x) { kernel::trsm(x...); });
+      run([](auto... x) { kernel::trmm(x...); });
+    }
+}
+
 template <class T>
 void update(const char* uplo, const char* trans, const Dense<T>& a, int64_t k, Dense<T>& c) {
   const real_t<T> alpha = -2, beta = 3;

@@ -1,4 +1,5 @@
 // Updates of one triangle against plain products: rank-k, rank-2k and general ones, on every road.
+#include "core/service/service.h"
 #include "ozr/blas.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -234,6 +235,19 @@ TEST(RankKRoads, FewerThreadsAndNoMemory) {
   EXPECT_EQ(ozr_core_switches()->live_blocks, blocks);
 }
 
+std::string reported;
+
+}  // namespace
+}  // namespace ozr::test
+
+// A program's own handler. Fortran expects blanks behind a name.
+extern "C" void ozr_serv_xerbla(const char* routine, const int64_t* position, size_t length) {
+  ozr::test::reported = std::string(routine, length) + std::to_string(*position);
+}
+
+namespace ozr::test {
+namespace {
+
 // A factor of zero keeps A and B out of it; wrong arguments change nothing.
 TEST(RankKArguments, ZeroesAndWrongOnes) {
   const Threads use(2);
@@ -253,6 +267,7 @@ TEST(RankKArguments, ZeroesAndWrongOnes) {
   EXPECT_EQ(zero[1], 24);
   const std::vector<double> unchanged(n * n, 3);
   EXPECT_EQ(call('?', 'N', n, k, n, n, 1), unchanged);
+  EXPECT_EQ(reported, "DGEMMT          1");
   EXPECT_EQ(call('L', '?', n, k, n, n, 1), unchanged);
   EXPECT_EQ(call('L', 'N', -1, k, n, n, 1), unchanged);
   EXPECT_EQ(call('L', 'N', n, -1, n, n, 1), unchanged);

@@ -62,7 +62,7 @@ void check(const std::string& what, char op, const Dense<T>& a, Entry entry) {
     auto first = b0;
     entry(&alone, first.ptr(), &first.ld, &info);
     first.columns = b.columns = 1;
-    EXPECT_LE(difference(first, b), tolerance<T>(40)) << what;
+    EXPECT_LE(difference(first, b), tolerance<T>(n)) << what;
   }
 }
 

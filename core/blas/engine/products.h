@@ -9,6 +9,7 @@
 
 #include "common/splits.h"
 #include "common/switches.h"
+#include "core/blas/complex_lanes.h"
 #include "core/blas/engine/matrix.h"
 #include "core/blas/engine/strips.h"
 #include "core/blas/short_columns.h"
