@@ -5,10 +5,10 @@
 #include "core/solver/engines/table.h"
 #include "core/solver/exported.h"
 #include "core/solver/prepare/prepared.h"
+#include "core/solver/prepare/vectors.h"
 #include "core/solver/settings.h"
 #include "core/solver/symbolic/analysis.h"
 #include "core/solver/threaded.h"
-#include "core/solver/vectors.h"
 
 namespace ozr::solver {
 

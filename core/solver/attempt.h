@@ -46,13 +46,6 @@ struct Findings {
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
 
-// The last forward stage around a Schur complement, if it had one right side. The backward one begins with the same.
-template <class T>
-struct ForwardSweep {
-  std::optional<Op> op;  // none: there is no sweep
-  Array<T> b, x;
-};
-
 // The LU factors of a Schur complement with scales, once stage_errors.cpp had need of them.
 template <class T>
 struct SchurFactor {
@@ -76,10 +69,8 @@ struct Attempt : Allocated {
   EnginePointer<I, T> engine;  // null: the factor has to be made, maybe once more
   RowNorms norms[2];           // plain, transposed
   Findings findings;
-  Array<T> pivots;  // of a definite matrix with a Schur complement
-  Array<T> schur;   // a copy for stage_errors.cpp, if solutions may lose digits
+  Array<T> schur;  // a copy for stage_errors.cpp, if solutions may lose digits
   SchurFactor<T> schur_factor;
-  ForwardSweep<T> forward;
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
@@ -108,7 +99,6 @@ struct Attempt : Allocated {
     findings = {};
     schur.release();
     schur_factor = {};
-    forward = {};
     factor.counts = {};
   }
   // Makes room. B stays, so that the factor can be made again.
@@ -117,7 +107,6 @@ struct Attempt : Allocated {
     factor.release_factors();
     schur.release();
     schur_factor = {};
-    forward = {};
   }
 };
 
@@ -137,13 +126,15 @@ struct Slot : Allocated {
   Attempt<I, T> asked;                             // the others get the values of A from its B
   std::unique_ptr<Attempt<I, T>> higher;           // the last one made above it
   std::unique_ptr<Attempt<I, T>> marked;           // what `higher` was before `unmarked`, and S came from
-  uint64_t fingerprint = 0;                        // of the values of A, once there was need of it
-  bool valid = false;                              // `attempt` has a factor, or can make it again
-  Rung tried = Rung::asked;                        // the highest for these values
-  Rung tried_with_marks = Rung::asked;             // before `unmarked`
-  bool hides_pivots = false;                       // as the attempt `pivoting` showed
-  int64_t attempts = 1;                            // so many were ever made
-  PivotCounts incurable;                           // what `renewed` left when it was last analysed
+  Array<T> marked_b;                               // of the last forward stage around a Schur complement
+  int64_t columns_of_b = 0;
+  uint64_t fingerprint = 0;             // of the values of A, once there was need of it
+  bool valid = false;                   // `attempt` has a factor, or can make it again
+  Rung tried = Rung::asked;             // the highest for these values
+  Rung tried_with_marks = Rung::asked;  // before `unmarked`
+  bool hides_pivots = false;            // as the attempt `pivoting` showed
+  int64_t attempts = 1;                 // so many were ever made
+  PivotCounts incurable;                // what `renewed` left when it was last analysed
 
   // False without memory.
   bool add(Rung rung, Analysis<I, T>& analysis) {

@@ -76,7 +76,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
 
   // stages.cpp
   int solve_stage(Attempt& attempt, Solving& solving);
-  bool keep_b(const SolveCall<T>& user);
+  bool keep_b(const Solving& solving);
   const T* known_b(const Solving& solving) const;
 
   // ladder.cpp
@@ -106,8 +106,6 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int try_factor(Attempt& attempt);
 
   uint64_t fingerprint_ = 0;  // of the user's pattern
-  Array<T> marked_b_;         // of the last forward stage around a Schur complement
-  int64_t columns_of_b_ = 0;
   Array<Slot*> slots_;
   Array<Factor<I>*> factors_;  // those of the slots, for the drivers that pick one by its number
 };

@@ -308,14 +308,7 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
   SolverData<I>& own = attempt.data();
   const bool schur = own.settings.schur, definite = is_definite(own.settings.type);
-  const bool shows_loss = schur && definite && attempt.rung == Rung::asked;
-  Exports<I, T> wanted = exports;
-  if (shows_loss && !wanted.pivots) {
-    if (!attempt.pivots.at_least(own, own.order)) return OZR_SOLVER_NO_MEMORY;
-    std::fill(attempt.pivots.begin(), attempt.pivots.end(), T(0));
-    wanted.pivots = attempt.pivots.data();
-  }
-  int error = first_solve ? attempt.engine->factor_and_solve(wanted, *first_solve) : attempt.engine->factor(wanted);
+  int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
   double loss = 1;
   if (!error && schur && !definite) {
     const SizesOfSchur sizes = sizes_of_schur(own, exports);
@@ -324,14 +317,13 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
     growth = std::max(growth, sizes.largest / size_of_b);
     loss = size_of_b / sizes.least_row;
   }
-  if (!error && shows_loss && !find_loss_of_schur(attempt.system(), exports, wanted.pivots, loss))
-    return OZR_SOLVER_NO_MEMORY;
-  if (!error && schur && (Rule::may_lose_half_of_schur(loss) || attempt.doubt() >= Doubt::unrefined)) {
+  // Cholesky's factor doesn't tell what S has lost.
+  if (!error && schur && (definite || Rule::may_lose_half_of_schur(loss) || attempt.doubt() >= Doubt::unrefined)) {
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
     else if (attempt.rung != Rung::wider) error = make_schur_exact(attempt, exports);
-    if (!error && !copy_schur(own, exports, attempt.schur)) error = OZR_SOLVER_NO_MEMORY;
+    if (!error && !attempt.has_own_stages() && !copy_schur(own, exports, attempt.schur)) error = OZR_SOLVER_NO_MEMORY;
   }
   const bool symmetric = !is_general(data.settings.type);
   if (error) return error;

@@ -10,7 +10,6 @@
 #include "core/solver/stage_errors.h"
 
 #include <cmath>
-#include <numeric>
 #include <random>
 
 #include "core/solver/iterative/product.h"
@@ -21,21 +20,6 @@
 
 namespace ozr::solver {
 namespace {
-
-template <class T>
-OZR_HOT double sum_of_terms(int64_t count, const T* row, const double* sizes_of_x) {
-  constexpr int64_t at_once = 8;  // so that no term waits for the last one
-  double sums[at_once] = {};
-  int64_t j = 0;
-  for (; j + at_once <= count; j += at_once)
-    for (int64_t k = 0; k < at_once; ++k) sums[k] += size_of(row[j + k]) * sizes_of_x[j + k];
-  for (; j < count; ++j) sums[0] += size_of(row[j]) * sizes_of_x[j];
-  return std::accumulate(sums, sums + at_once, 0.0);
-}
-template <class T>
-OZR_HOT void add_sizes(int64_t count, const T* row, double factor, double* sums) {
-  for (int64_t j = 0; j < count; ++j) sums[j] += size_of(row[j]) * factor;
-}
 
 template <class I, class T>
 class StageErrors {
@@ -90,7 +74,7 @@ class StageErrors {
       return b && size_of(e.left) <= Verdict<R>::inexact_row * (e.terms + size_of(e.b));
     };
     if (std::ranges::all_of(equations_, is_solved)) return OZR_SOLVER_SUCCESS;
-    if (!add_terms_of_schur(x)) return OZR_SOLVER_NO_MEMORY;
+    add_terms_of_schur(x);
     if (std::ranges::all_of(equations_, [&](const Equation& e) { return e.of_s <= 10 * e.terms || is_solved(e); }))
       return OZR_SOLVER_SUCCESS;
 
@@ -193,18 +177,9 @@ class StageErrors {
   }
 
   // |op(S)| |x2|
-  bool add_terms_of_schur(const T* x) {
-    Array<double> sums;
-    if (!sums.take(data_, size_, 0)) return false;
-    const bool plain = solve_.op == Op::plain;
-    for (int64_t i = 0; i < size_; ++i) sums[i] = plain ? size_of(x[marked_[i]]) : 0;
-    for (int64_t i = 0; i < size_; ++i) {
-      const T* const row = &attempt_.schur[i * size_];
-      if (plain) equations_[i].of_s = sum_of_terms(size_, row, sums.data());
-      else add_sizes(size_, row, size_of(x[marked_[i]]), sums.data());
-    }
-    for (int64_t i = 0; !plain && i < size_; ++i) equations_[i].of_s = sums[i];
-    return true;
+  void add_terms_of_schur(const T* x) {
+    for (int64_t i = 0; i < size_; ++i)
+      for (int64_t j = 0; j < size_; ++j) equations_[i].of_s += size_of(of_schur(i, j)) * size_of(x[marked_[j]]);
   }
 
   // Of x, for those of the marked equations in `from_`.

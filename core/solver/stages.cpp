@@ -24,44 +24,15 @@ void fill(const SolverData<I>& data, int64_t columns, T* to, Value value) {
 }
 
 template <class I, class T>
-void keep_forward_sweep(Attempt<I, T>& attempt, const SolveCall<T>& solve) {
+int solve_by_factor(const Attempt<I, T>& attempt, const SolveCall<T>& user) {
   SolverData<I>& data = attempt.data();
-  ForwardSweep<T>& kept = attempt.forward;
-  kept.op.reset();
-  if (solve.nrhs > 1 || !kept.b.at_least(data, data.order) || !kept.x.at_least(data, data.order)) return;
-  std::copy_n(solve.b, data.order, kept.b.data());
-  std::copy_n(solve.x, data.order, kept.x.data());
-  kept.op = solve.op;
-}
-
-// The marked rows of b make no difference to the others.
-template <class I, class T>
-bool has_forward_sweep(const Attempt<I, T>& attempt, const SolveCall<T>& solve) {
-  const SolverData<I>& data = attempt.data();
-  const ForwardSweep<T>& kept = attempt.forward;
-  if (kept.op != solve.op || solve.nrhs > 1) return false;
-  bool same = true;
-  for (int64_t i = 0; i < data.order; ++i) same &= (data.row_marks[i] != 0) | (solve.b[i] == kept.b[i]);
-  return same;
-}
-
-template <class I, class T>
-int solve_by_factor(Attempt<I, T>& attempt, const SolveCall<T>& user) {
-  SolverData<I>& data = attempt.data();
-  const T *const given = user.b, *found = user.x;
   const bool backward = user.stage == Stage::backward;
-  if (backward && has_forward_sweep(attempt, user)) {
-    found = attempt.forward.x.data();
-  } else {
-    const Stage first = backward ? Stage::forward : user.stage;
-    const int error = attempt.engine->solve({user.op, first, user.nrhs, given, user.x});
-    if (error) return error;
-    if (user.stage == Stage::forward) keep_forward_sweep(attempt, user);
-    if (!backward) return OZR_SOLVER_SUCCESS;
-  }
+  const Stage first = backward ? Stage::forward : user.stage;
+  const int error = attempt.engine->solve({user.op, first, user.nrhs, user.b, user.x});
+  if (error || !backward) return error;
   Array<T> b;
   if (!b.take(data, data.order * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
-  fill(data, user.nrhs, b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
+  fill(data, user.nrhs, b.data(), [&](int64_t i, bool marked) { return marked ? user.b[i] : user.x[i]; });
   return attempt.engine->solve({user.op, Stage::backward, user.nrhs, b.data(), user.x});
 }
 
@@ -88,27 +59,29 @@ int solve_in_twice_the_digits(const Attempt<I, T>& attempt, const SolveCall<T>& 
 
 // For stage_errors.cpp, by marked rows.
 template <class I, class T>
-bool Solver<I, T>::keep_b(const SolveCall<T>& user) {
-  const int64_t n = data.order;
-  if (!marked_b_.at_least(data, data.marked * user.nrhs)) return false;
-  T* to = marked_b_.data();
+bool Solver<I, T>::keep_b(const Solving& solving) {
+  const SolveCall<T>& user = solving.user;
+  Slot& slot = *slots_[solving.call.mnum - 1];
+  if (!slot.marked_b.at_least(data, data.marked * user.nrhs)) return false;
+  T* to = slot.marked_b.data();
   for (int64_t j = 0; j < user.nrhs; ++j)
-    for (int64_t i = 0; i < n; ++i)
-      if (data.row_marks[i]) *to++ = user.b[i + j * n];
-  columns_of_b_ = user.nrhs;
+    for (int64_t i = 0; i < data.order; ++i)
+      if (data.row_marks[i]) *to++ = user.b[i + j * data.order];
+  slot.columns_of_b = user.nrhs;
   return true;
 }
 
 template <class I, class T>
 const T* Solver<I, T>::known_b(const Solving& solving) const {
+  const Slot& slot = *slots_[solving.call.mnum - 1];
   const int64_t first = solving.call.first_column;
-  return first + solving.user.nrhs <= columns_of_b_ ? &marked_b_[first * data.marked] : nullptr;
+  return first + solving.user.nrhs <= slot.columns_of_b ? &slot.marked_b[first * data.marked] : nullptr;
 }
 
 template <class I, class T>
 int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   const SolveCall<T>& user = solving.inner;
-  if (user.stage == Stage::forward && !keep_b(solving.user)) return OZR_SOLVER_NO_MEMORY;
+  if (user.stage == Stage::forward && !keep_b(solving)) return OZR_SOLVER_NO_MEMORY;
   if (attempt.rung == Rung::wider) {  // its stages are the same
     const int error = attempt.engine->solve(user);
     if (user.stage != Stage::backward || (error && error != OZR_SOLVER_POOR_SOLUTION)) return error;
@@ -130,7 +103,7 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
 }
 
 #define INSTANTIATE(I, T)                                        \
-  template bool Solver<I, T>::keep_b(const SolveCall<T>&);       \
+  template bool Solver<I, T>::keep_b(const Solving&);            \
   template const T* Solver<I, T>::known_b(const Solving&) const; \
   template int Solver<I, T>::solve_stage(Attempt&, Solving&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

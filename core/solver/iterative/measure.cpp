@@ -73,24 +73,19 @@ OZR_HOT void add_largest_in_a(int64_t count, const double* back, const double* f
 template <class I, class T>
 void Measure<I, T>::operator()(int64_t columns, const T* b, const T* x, T* r, Quality* found) const {
   const int64_t n = system_.data.order;
-  for (int64_t c = 0, count; c < columns; c += count) {
-    count = std::min(most_columns, columns - c);
-    const auto some = [&]<int64_t most>() { measure<most>(count, b + c * n, x + c * n, r + c * n, found + c); };
-    if (count == 1) some.template operator()<1>();  // without the arrays for many
-    else some.template operator()<most_columns>();
-  }
+  for (int64_t c = 0; c < columns; c += most_columns)
+    measure(std::min(most_columns, columns - c), b + c * n, x + c * n, r + c * n, found + c);
 }
 
 template <class I, class T>
-template <int64_t most>
 void Measure<I, T>::measure(int64_t columns, const T* b, const T* x, T* r, Quality* found) const {
   const SolverData<I>& data = system_.data;
   const int64_t n = data.order;
-  std::array<std::array<SharedLargest, largest_sizes>, most> largest;
+  std::array<std::array<SharedLargest, largest_sizes>, most_columns> largest;
   std::atomic<bool> solved{true};
   run_hot_team(threads_for_pass(data, data.ja.size() * columns), [&](Team team) {
     const Range mine = block_split(n, team.size, team.rank);
-    std::array<std::array<Largest, largest_sizes>, most> own;
+    std::array<std::array<Largest, largest_sizes>, most_columns> own;
     bool solves = true;
     for (int64_t first = mine.first; first < mine.end(); first += at_once) {
       const Range rows{first, std::min(at_once, mine.end() - first)};

@@ -34,7 +34,6 @@ class Measure {
   // The largest sizes in each column, in the units of B and in those of A.
   enum { r_of_b, x_of_b, b_of_b, r_of_a, x_of_a, b_of_a, largest_sizes };
 
-  template <int64_t most>
   void measure(int64_t columns, const T* b, const T* x, T* r, Quality* found) const;
   template <class Largests>
   Quality judge(const Largests& largest) const;

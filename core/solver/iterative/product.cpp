@@ -32,25 +32,20 @@ class Product {
   }
 
   // r := b - op(B) x in some rows. No b counts as zeros.
-  [[gnu::flatten]] OZR_HOT void leave(Range range, const T* b, const Twofold<T>* x, int64_t columns,
-                                      Twofold<T>* r) const {
+  [[gnu::flatten]] OZR_SCALAR void leave(Range range, const T* b, const Twofold<T>* x, int64_t columns,
+                                         Twofold<T>* r) const {
     const int64_t n = data_.order;
     for (int64_t i = range.first; i < range.end(); ++i)
       for (int64_t c = 0; c < columns; ++c) {
         Twofold<T> sum;
         if (b) sum.add(b[i + c * n]);
-        add_row(i, T(-1), x + c * n, sum);
+        for_each_list(data_, op_, i, [&](int64_t first, int64_t end, auto entry) {
+          for (; first < end; ++first) {
+            const Entry e = entry(first);
+            sum.add_product(-value(e.place, e.mirrored), x[e.column + c * n]);
+          }
+        });
         r[i + c * n] = sum;
-      }
-  }
-  // y := op(B) x in some rows.
-  [[gnu::flatten]] OZR_HOT void exact_rows(Range range, const T* x, int64_t columns, T* y) const {
-    const int64_t n = data_.order;
-    for (int64_t i = range.first; i < range.end(); ++i)
-      for (int64_t c = 0; c < columns; ++c) {
-        Twofold<T> sum;
-        add_row(i, T(1), x + c * n, sum);
-        y[i + c * n] = sum.value();
       }
   }
 
@@ -66,16 +61,6 @@ class Product {
   }
 
  private:
-  template <class Of>
-  void add_row(int64_t i, T sign, const Of* x, Twofold<T>& sum) const {
-    for_each_list(data_, op_, i, [&](int64_t first, int64_t end, auto entry) {
-      for (; first < end; ++first) {
-        const Entry e = entry(first);
-        sum.add_product(sign * value(e.place, e.mirrored), x[e.column]);
-      }
-    });
-  }
-
   using Sum = std::conditional_t<is_complex<Value>, cdouble, double>;
 
   template <int columns>
@@ -185,10 +170,13 @@ bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b
 
 template <class I, class T>
 bool multiply_exactly(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns) {
-  if (!list_columns(data, op)) return false;
-  const Product<I, T> product(data, values, op);
-  run_hot_team(threads_for_pass(data, data.ja.size() * columns),
-               [&](Team team) { product.exact_rows(block_split(data.order, team.size, team.rank), x, columns, y); });
+  const int64_t count = data.order * columns;
+  Array<Twofold<T>> exact, left;
+  if (!exact.take(data, count, {}) || !left.take(data, count)) return false;
+  for (int64_t i = 0; i < count; ++i) exact[i].add(x[i]);
+  const T* const zeros = nullptr;
+  if (!find_exact_residual(data, values, op, zeros, exact.data(), left.data(), columns)) return false;
+  for (int64_t i = 0; i < count; ++i) y[i] = -left[i].value();
   return true;
 }
 

@@ -75,10 +75,6 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 // though one may seem right: where the marked rows don't meet the null space.
 template <class I, class T>
 int find_singular_others(const System<I, T>& system, bool& singular);
-// Of a definite matrix: how many times larger than S the terms were that its rounding errors come from, as far as the
-// diagonals and the pivots tell. That costs next to nothing. Pivots of zero are unknown. False without memory.
-template <class I, class T>
-bool find_loss_of_schur(const System<I, T>& system, const Exports<I, T>& schur, const T* pivots, double& loss);
 // Whether S v is right in every row for a random v, where S was handed out. That is half the work of a trial.
 template <class I, class T>
 int compare_schur(const System<I, T>& system, const Exports<I, T>& schur, bool& right);

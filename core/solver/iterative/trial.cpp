@@ -21,23 +21,16 @@ T* row_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, int64_t
   return exports.schur_ia ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * data.marked;
 }
 
-// visit(row, column, value) for the whole Schur complement that was handed out. Some rows take turns, so that no sum
-// waits for its last term.
+// visit(row, column, value) for the whole Schur complement that was handed out.
 template <class I, class T, class Visit>
 void for_each_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, Visit visit) {
-  constexpr int64_t at_once = 4;
-  const int64_t size = data.marked;
   const bool lower = exports.schur_ia && !data.method().has_u();
-  for (int64_t first = 0; first < size; first += at_once) {
-    const int64_t end = std::min(first + at_once, size);
-    const T* rows[at_once];
-    for (int64_t i = first; i < end; ++i) rows[i - first] = row_of_schur(data, exports, i);
-    for (int64_t j = 0; j < (lower ? end : size); ++j)
-      for (int64_t i = lower ? std::max(first, j) : first; i < end; ++i) {
-        const T value = rows[i - first][j];
-        visit(i, j, value);
-        if (lower && j < i) visit(j, i, is_hermitian(data.settings.type) ? conjugate(value) : value);
-      }
+  for (int64_t i = 0; i < data.marked; ++i) {
+    const T* const row = row_of_schur(data, exports, i);
+    for (int64_t j = 0; j < (lower ? i + 1 : data.marked); ++j) {
+      visit(i, j, row[j]);
+      if (lower && j < i) visit(j, i, is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j]);
+    }
   }
 }
 
@@ -172,33 +165,6 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
     if (errors[j] == &left.of_solution) left.of_rows = std::max(left.of_rows, found.worst_row);
   }
   return OZR_SOLVER_SUCCESS;
-}
-
-// Rounding errors of a pivot are as large beside it as it is small beside the diagonal of B, and S gets its share of
-// them.
-template <class I, class T>
-bool find_loss_of_schur(const System<I, T>& system, const Exports<I, T>& exports, const T* pivots, double& loss) {
-  SolverData<I>& data = system.data;
-  if (!data.take_permutation()) return false;
-  const int64_t others = data.order - data.marked;
-  SharedLargest of_pivots, of_s;
-  run_hot_team(threads_for_pass(data, 4 * data.order), [&](Team team) {
-    Largest own_of_pivots{1}, own_of_s{1};
-    const auto add = [](double before, double after, Largest& worst) {
-      if (!(before <= worst.value * after)) worst.add(after > 0 ? before / after : INFINITY);
-    };
-    const Range mine = block_split(data.order, team.size, team.rank);
-    for (int64_t i = mine.first; i < mine.end(); ++i) {  // in the order of B, whose values are spread most
-      const int64_t k = data.record.inverse_perm[i];
-      const double before = std::real(system.values[data.ia[i]]);
-      if (k >= others) add(before, std::real(row_of_schur(data, exports, k - others)[k - others]), own_of_s);
-      else if (pivots[k] != T(0)) add(before, std::real(pivots[k]), own_of_pivots);
-    }
-    of_pivots.add(own_of_pivots);
-    of_s.add(own_of_s);
-  });
-  loss = of_pivots.value() * of_s.value();
-  return true;
 }
 
 template <class I, class T>
@@ -353,7 +319,6 @@ int try_signs(const System<I, T>& system, bool& right) {
   template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                          \
   template int find_singular_others(const System<I, T>&, bool&);                                            \
   template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, bool&, Array<bool>&);          \
-  template bool find_loss_of_schur(const System<I, T>&, const Exports<I, T>&, const T*, double&);           \
   template int compare_schur(const System<I, T>&, const Exports<I, T>&, bool&);                             \
   template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                                \
   template int make_schur(const System<I, T>&, const Exports<I, T>&, const Array<bool>&, int64_t, double&); \

@@ -1,5 +1,6 @@
 #include "core/solver/kernels/solve_thin.h"
 
+#include "common/vectors.h"
 #include "core/solver/kernels/corner.h"
 #include "core/solver/threaded.h"
 
@@ -72,21 +73,34 @@ template <class T, class Body>
   return true;
 }
 
-}  // namespace
+// Other processors take the usual way, which is slower.
+bool has_avx2() { return vector_bytes() > 16; }
+#define OZR_AVX2 [[gnu::target("avx2,fma,bmi,bmi2")]]
 
 template <class I, class T>
-OZR_SCALAR bool forward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x,
-                             const RowTargets<T>& to) {
+OZR_AVX2 bool forward_on_avx2(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x,
+                              const RowTargets<T>& to) {
   return with_width<T>(
       side.block.rows, [&]<int Width>()
                            __attribute__((always_inline)) { return forward_columns<Width>(side, first, rows, x, to); });
 }
 
 template <class I, class T>
-OZR_SCALAR bool backward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x) {
+OZR_AVX2 bool backward_on_avx2(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x) {
   return with_width<T>(
       side.block.rows, [&]<int Width>()
                            __attribute__((always_inline)) { return backward_columns<Width>(side, first, rows, x); });
+}
+
+}  // namespace
+
+template <class I, class T>
+bool forward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x, const RowTargets<T>& to) {
+  return has_avx2() && forward_on_avx2(side, first, rows, x, to);
+}
+template <class I, class T>
+bool backward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x) {
+  return has_avx2() && backward_on_avx2(side, first, rows, x);
 }
 
 #define INSTANTIATE(I, T)                                                                                    \

@@ -39,7 +39,7 @@ constexpr bool is_thin(int64_t width, int64_t below) {
 }
 
 // Both halves of a step up or down, for the rows from `first` on. What lies below has these rows, counted from 1.
-// False if the diagonal holds extreme values; then x is as it was.
+// False if the diagonal holds extreme values, or the processor lacks AVX2; then x is as it was.
 template <class I, class T>
 [[nodiscard]] bool forward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x,
                                 const RowTargets<T>& to);

@@ -1,4 +1,4 @@
-#include "core/solver/vectors.h"
+#include "core/solver/prepare/vectors.h"
 
 #include "common/hot_team.h"
 #include "core/solver/prepare/input.h"
