@@ -17,6 +17,20 @@ struct Ledger {
   int64_t mem_peak = 0;
 };
 
+// What lies before the values of an array.
+struct ArrayHead {
+  Ledger* ledger;
+  int64_t count, bytes;
+
+  static constexpr int64_t alignment = 128;
+  static ArrayHead& of(void* values) {
+    return *reinterpret_cast<ArrayHead*>(reinterpret_cast<uintptr_t>(values) - alignment);
+  }
+};
+// Null without memory, or for a negative count.
+OZR_API void* take_array(Ledger& ledger, int64_t count, int64_t value_bytes) noexcept;
+OZR_API void release_array(void* values) noexcept;
+
 // An owned array of plain values, one pointer wide. It must not outlive its ledger.
 //   if (!data.perm.take(data, n)) return OZR_SOLVER_NO_MEMORY;
 template <class T>
@@ -36,15 +50,8 @@ class Array {
   // Releases what it held and takes `count` elements, not initialised and not touched. False without memory.
   [[nodiscard]] bool take(Ledger& ledger, int64_t count) {
     release();
-    if (count < 0 || count > (INT64_MAX - alignment) / int64_t{sizeof(T)}) return false;
-    const int64_t bytes = count * sizeof(T);
-    auto* const block = static_cast<std::byte*>(ozr_serv_malloc(alignment + bytes, alignment));
-    if (!block) return false;
-    new (block) Head{&ledger, count};
-    data_ = reinterpret_cast<T*>(block + alignment);
-    ledger.mem_allocated += bytes;
-    ledger.mem_peak = std::max(ledger.mem_peak, ledger.mem_allocated);
-    return true;
+    data_ = static_cast<T*>(take_array(ledger, count, sizeof(T)));
+    return data_ != nullptr;
   }
   [[nodiscard]] bool take(Ledger& ledger, int64_t count, T value) {
     if (!take(ledger, count)) return false;
@@ -56,27 +63,17 @@ class Array {
     return (data_ && size() >= count) || take(ledger, count);
   }
   void release() {
-    if (!data_) return;
-    head()->ledger->mem_allocated -= size() * sizeof(T);
-    ozr_serv_free(head());
-    data_ = nullptr;
+    if (data_) release_array(std::exchange(data_, nullptr));
   }
 
   explicit operator bool() const { return data_ != nullptr; }
-  int64_t size() const { return data_ ? head()->count : 0; }
+  int64_t size() const { return data_ ? ArrayHead::of(data_).count : 0; }
   T* data() const { return data_; }
   T* begin() const { return data_; }
   T* end() const { return data_ + size(); }
   T& operator[](int64_t i) const { return data_[i]; }
 
  private:
-  struct Head {
-    Ledger* ledger;
-    int64_t count;
-  };
-  static constexpr int64_t alignment = 128;
-  Head* head() const { return reinterpret_cast<Head*>(reinterpret_cast<uintptr_t>(data_) - alignment); }
-
   T* data_ = nullptr;
 };
 
