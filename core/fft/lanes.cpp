@@ -43,13 +43,6 @@ struct Moves {
     }
   }
 
-  static void copy(Lines<const R> from, int64_t n, Lines<R> to) {
-    for (; n > 0; --n, from.at += from.stride, to.at += to.stride) {
-      const Vector a = at(from.at), b = at(from.at + from.distance);
-      put(to.at, a), put(to.at + to.distance, b);
-    }
-  }
-
   static void copy_runs(const Lines<const R>& from, int64_t n, int64_t runs, int64_t reals, const Lines<R>& to) {
     from.imaginary == 1 ? copy_parts<1>(from, n, runs, reals, to) : copy_parts<2>(from, n, runs, reals, to);
   }
@@ -229,11 +222,6 @@ void Group<R>::load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swa
 template <class R>
 void Group<R>::store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
   with_vectors([&]<int bytes> { Moves<R, bytes>::store(from, n, count, out, swap, scale); });
-}
-
-template <class R>
-void Group<R>::copy(Lines<const R> from, int64_t n, Lines<R> to) {
-  with_vectors([=]<int bytes> { Moves<R, bytes>::copy(from, n, to); });
 }
 
 template <class R>

@@ -238,14 +238,7 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   const bool as_vectors = contiguous || (in.side_by_side() && out.side_by_side());
   const bool at_once = !together ? count <= 2 : few ? !(contiguous && short_) : as_vectors || n_ <= 16;
   if (direct_.in_one_step() && at_once) return direct_.in_registers(in, out, count, backward, scale);
-  const bool very_short = sizeof(R) == 4 && n_ <= 4 * V;  // a group that is nearly full is faster still
-  // As a matrix of 16 columns a line runs out of registers; in single precision only some with AVX2 lose by it.
-  const bool crowded = sizeof(R) == 8 || (V == 8 && n_ < 256);
-  const bool better_folded = folded_ && crowded && n_ >= 160 && n_ % 16 == 0;
-  const auto short_lines = [&] {
-    if (!contiguous || !short_ || better_folded || (very_short && 4 * count >= 3 * V)) return false;
-    return count <= short_.most_lines();
-  };
+  const auto short_lines = [&] { return contiguous && short_ && count <= short_.most_lines(); };
   if (direct_.length() == 0 && convolution_) return chirp_lines(in, out, count, backward, scale, work);
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));

@@ -301,18 +301,6 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bo
   if (!directly) Group<R>::store(to.at, n_, count, out, false, R(1));
 }
 
-// Half a group of neighbours or more: some lines are transformed twice, so that whole vectors can be moved.
-template <class R>
-void Stages<R>::fill_up(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale,
-                        R* work) const {
-  const int64_t V = lanes<R>(), second = 2 * count - V;
-  R* const x = work + Group<R>::reals(n_);
-  const Lines<R> full{x, 2 * V, 2};
-  Group<R>::copy({in.at, in.stride, second}, n_, {x, 2 * V, V});
-  transform(full, full, V, swap_in, swap_out, scale, work);
-  Group<R>::copy({x, 2 * V, V}, n_, {out.at, out.stride, second});
-}
-
 template <class R>
 void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R* x) const {
   const bool read = reads(in, count);

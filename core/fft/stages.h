@@ -49,8 +49,6 @@ class Stages {
 
   // Transforms `count` lines, at most a group. Swaps as in Group::load. All is read before anything is written.
   void transform(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const {
-    if (in.side_by_side() && out.side_by_side() && count < lanes<R>() && 2 * count >= lanes<R>())
-      return fill_up(in, out, count, swap_in, swap_out, scale, work);
     const bool quick = reads(in, count) && in.side_by_side() && out.side_by_side();
     start(in, count, swap_in, quick, work);
     finish(work, out, count, swap_out, scale, quick);
@@ -84,7 +82,6 @@ class Stages {
   bool reads(const Lines<const R>& in, int64_t count) const {
     return has_avx2() && count_ > 1 && count == lanes<R>() && (in.side_by_side() || in.distance == 1);
   }
-  void fill_up(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const;
   void start(Lines<const R> in, int64_t count, bool swap, bool quick, R* x) const;
   void run_inner(int first, R* x) const;
   void finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const;
