@@ -7,6 +7,7 @@
 #include "common/any_index.h"
 #include "spblas/cells.h"
 #include "spblas/complex_blocks.h"
+#include "spblas/line_shares.h"
 #include "spblas/runs.h"
 #include "spblas/shape.h"
 
@@ -41,15 +42,29 @@ class Bsr : public Shape {
     return {blocks.first * lb_, blocks.count * lb_};
   }
   Share share() const { return {100 * lb_, 8}; }
+  Range reach(Range lines, bool own, bool mirrored) const {
+    Range columns{0, 0};
+    for (int64_t i = lines.first / lb_; i * lb_ < lines.end() && mirrored; ++i)
+      columns = hull(columns, range_of(indx_, pntrb_[i] - pntrb_[0], pntre_[i] - pntrb_[i]));
+    columns = {columns.empty() ? 0 : (columns.first - base_) * lb_, columns.count * lb_};
+    return own ? hull(lines, columns) : columns;
+  }
 
   template <class F>
-  void entries(int64_t line, F f) const {
-    some_entries<true>(line, 0, f, [](T) {});
-  }
-  // For solves, which would else test every entry.
-  template <class F, class G>
-  void entries_beside(int64_t line, int side, F f, G on_diagonal) const {
-    some_entries<false>(line, side, f, on_diagonal);
+  OZR_INLINE void entries(int64_t line, F f) const {
+    const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;
+    const T* from = val_ + r * down_column_;
+    for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
+      const int64_t block_column = indx_[p] - base_, band = block_column - block_row;
+      if (band < lowest_ || band > highest_) continue;
+      const T* v = from + p * lb_ * lb_;
+      const int64_t j = block_column * lb_;
+      for (int64_t c = 0; c < lb_; ++c, v += along_row_) {
+        // Or vectors also load what follows the last block, and take long to begin.
+        if constexpr (std::is_same_v<T, cfloat>) asm("" : "+r"(v));
+        f(j + c, *v);
+      }
+    }
   }
 
   int64_t block_size() const { return lb_; }
@@ -73,11 +88,16 @@ class Bsr : public Shape {
   }
 
  private:
-  // Calls f<the size>(), or f<0>() if it is large. Blocks of one number are no blocks.
-  template <int size = 8, class F>
+  // Calls f<the size>() for frequent ones, f<0>() for others.
+  template <class F>
   void with_block_size(F f) const {
-    if (size == 0 || lb_ == size) f.template operator()<size>();
-    else if constexpr (size > 0) with_block_size<size == 2 ? 0 : size - 1>(f);
+    switch (lb_) {
+      case 2: return f.template operator()<2>();
+      case 3: return f.template operator()<3>();
+      case 4: return f.template operator()<4>();
+      case 6: return f.template operator()<6>();
+      default: return f.template operator()<0>();
+    }
   }
 
   // to += B*from for a part of a block, which lies by rows or by columns. Four lines go together, so that few sums
@@ -154,7 +174,8 @@ class Bsr : public Shape {
     const int64_t last = own && mirrored ? order_ / lb : INT64_MAX;
     for (int64_t top = 0; top < lb; top += most) {
       const int64_t height = size ? size : std::min(most, lb - top), row = i * lb + top;
-      Sum sums[most] = {};
+      Sum sums[most];
+      std::fill_n(sums, height, Sum(0));
       T spread[most];
       for (int64_t r = 0; mirrored && r < height; ++r)
         spread[r] = plan.conjugate_mirrored(plan.mirrored_factor * x[row + r]);
@@ -181,13 +202,15 @@ class Bsr : public Shape {
           if constexpr (std::is_same_v<T, double>) {
             if (own) add_part<size>(by_rows, part, lb, height, width, x + column, sums);
           } else if (own) {
-            T from[most], sum[most] = {};
+            T from[most], sum[most];
+            std::fill_n(sum, height, T(0));
             for (int64_t c = 0; c < width; ++c) from[c] = plan.conjugate_own(x[column + c]);
             add_part<size>(by_rows, part, lb, height, width, from, sum);
             for (int64_t r = 0; r < height; ++r) sums[r] += plan.conjugate_own(sum[r]);
           }
           if (mirrored) {
-            T sum[most] = {};
+            T sum[most];
+            std::fill_n(sum, width, T(0));
             add_part<size>(!by_rows, part, lb, width, height, spread, sum);
             for (int64_t c = 0; c < width; ++c) y(column + c, 0) += plan.conjugate_mirrored(sum[c]);
           }
@@ -259,29 +282,6 @@ class Bsr : public Shape {
       }
       if constexpr (spread)
         if (has_others) beside.template multiply_block_rows<size, false>(rest, false, {i, 1}, y.data, y);
-    }
-  }
-
-  template <bool all, class F, class G>
-  OZR_INLINE void some_entries(int64_t line, int side, F f, G on_diagonal) const {
-    const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;
-    const T* from = val_ + r * down_column_;
-    for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
-      const int64_t block_column = indx_[p] - base_, band = block_column - block_row;
-      if (band < lowest_ || band > highest_) continue;
-      int64_t c = 0, stop = lb_;
-      if (!all && band == 0) {
-        on_diagonal(from[p * lb_ * lb_ + r * along_row_]);
-        side > 0 ? stop = r : c = r + 1;
-      }
-      if (!all && (side == 0 || band * side > 0)) continue;
-      const T* v = from + p * lb_ * lb_ + c * along_row_;
-      const int64_t j = block_column * lb_;
-      for (; c < stop; ++c, v += along_row_) {
-        // Or vectors also load what follows the last block, and take long to begin.
-        if constexpr (!all || std::is_same_v<T, cfloat>) asm("" : "+r"(v));
-        f(j + c, *v);
-      }
     }
   }
 

@@ -191,27 +191,6 @@ class Products<cfloat, 0, true> {
   Vector sum_{};
 };
 
-// The same in double precision, for sums that are too long for single one.
-class PreciseProducts {
-  using C = Cells<cfloat, 8>;
-  using Sum = simd::Vector<double, 16>;
-
- public:
-  struct Factor {
-    cfloat value;
-    Factor(cfloat value, Conjugation<cfloat>) : value(value) {}
-  };
-
-  void add(const cfloat& entry, Conjugation<cfloat> conjugate, const cfloat& x) {
-    sum_ += __builtin_convertvector(C::times(conjugate(entry), C::load(x)), Sum);
-  }
-  void add(const PreciseProducts& other) { sum_ += other.sum_; }
-  cfloat total(const Factor& factor) const { return factor.value * cfloat(sum_[0], sum_[1]); }
-
- private:
-  Sum sum_{};
-};
-
 // y += factor * x, with x as it is or conjugated. Ever shorter vectors take what is left over.
 template <int bytes, class T>
 void add_scaled(int64_t n, T factor, Conjugation<T> conjugate, const T* x, T* y) {

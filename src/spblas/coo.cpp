@@ -28,19 +28,12 @@ constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 
 bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || code.type == 'a'; }
 
-// Whether a product is quicker as compressed rows, which meet each row of the result once: not with few vectors, unless
+// Whether a product is quicker as compressed rows, which meet each row of the result once: with several vectors, or if
 // entries also count mirrored and rows are long. The two disagree on triangles that aren't square.
-bool gains_by_rows(Code code, bool by_rows, int64_t m, int64_t columns, int64_t k, int64_t entries, int64_t few) {
-  if (code.type == 'g') return by_rows && columns > (code.op == 'n' ? 1 : 8);
-  if (!code.type || code.identity() || m != k) return false;
-  if (!is_mirrored(code)) return by_rows && columns > 4;
-  const bool is_small = entries < 20000 || ozr_serv_get_max_threads() == 1;  // a team shares rows better
-  return !is_small || columns > few || entries >= 10 * m;
-}
-
-// Sorting takes one thread as long as reaching for some cache lines of the dense matrices with each entry.
-bool gains_by_sorting(Code code, int64_t columns, int64_t element) {
-  return ozr_serv_get_max_threads() == 1 && columns > 1 && (is_mirrored(code) || columns * element > 192);
+bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
+  if (!code.type || code.identity() || (code.type != 'g' && m != k)) return false;
+  return columns > 1 ||
+         (is_mirrored(code) && (entries >= 10 * m || (entries >= 20000 && ozr_serv_get_max_threads() > 1)));
 }
 
 }  // namespace
@@ -49,9 +42,9 @@ template <class T, class I>
 void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
             const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
             const T* beta) {
-  if (*alpha != T(0) && gains_by_rows(code, by_rows, *m, *n, *k, *nnz, Triples<T, I>::few_columns)) {
+  if (*alpha != T(0) && gains_by_rows(code, *m, *n, *k, *nnz)) {
     TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
-    if (a || (gains_by_sorting(code, *n, sizeof(T)) && a.sort()))
+    if (a || (*n > 1 && a.sort()))
       return csr_mm(code, base, by_rows, m, n, k, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc,
                     beta);
   }

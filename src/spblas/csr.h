@@ -79,10 +79,12 @@ class Csr : public Shape {
     for (; p < end; ++p) f(indx_[p], val_[p]);
   }
 
-  // Whether lines are short and of many lengths, more than each of so many threads can learn.
-  bool is_ragged(int64_t threads) const {
+  // Whether lines are short and of many lengths, more than all threads can learn.
+  bool is_ragged() const {
     constexpr int64_t learned = 56000, most_entries = 3;  // lines and entries, as each decides on a jump
-    return order_ + stored() >= threads * learned && joined_ && stored() <= most_entries * order_ &&
+    const int64_t all = order_ + stored();
+    return joined_ && all >= learned && stored() <= most_entries * order_ &&
+           all >= learned * ozr_serv_get_max_threads() &&
            lengths_vary(order_, [this](int64_t line) { return pntre_[line] - pntrb_[line]; });
   }
   // Calls f(line, column, value) for the entries of up to `ragged_run` lines, in one loop for all.
@@ -140,8 +142,7 @@ class Csr : public Shape {
     return ascends;
   }
   // The same in two steps, where the diagonal has to be known first.
-  template <bool below>
-  OZR_INLINE bool find_side(int64_t line, const T*& diagonal, Range& side) const {
+  OZR_INLINE bool find_side(bool below, int64_t line, const T*& diagonal, Range& side) const {
     using Number = std::conditional_t<std::is_same_v<I, AnyIndex>, int64_t, I>;
     const int64_t first = pntrb_[line], end = pntre_[line];
     if (first >= end) return false;
@@ -166,9 +167,8 @@ class Csr : public Shape {
     for (int64_t p = places.first; p < places.end(); ++p) f(indx_[p], val_[p]);
   }
 
-  static constexpr bool pauses = true;
-  // Whether some of these lines are long enough for pauses. Short rows would notice a look at each, so where they lie
-  // one after the other, many are looked at together.
+  // Whether some of these lines are long. Short rows would notice a look at each, so where they lie one after the
+  // other, many are looked at together.
   bool has_long(Range lines) const {
     const int64_t step = joined_ ? 64 : 1;
     for (int64_t i = lines.first; i < lines.end(); i += step) {
@@ -179,20 +179,41 @@ class Csr : public Shape {
     }
     return false;
   }
-  template <class F, class Second, class Pause>
-  void entries_in_pairs(int64_t line, const F& f, const Second& second, Pause pause) const {
-    const int64_t end = pntre_[line];
-    for (int64_t p = pntrb_[line]; p < end; pause()) {
-      const int64_t stop = std::min(end, p + piece);
-      for (; p + 2 <= stop; p += 2) f(indx_[p] - base_, val_[p]), second(indx_[p + 1] - base_, val_[p + 1]);
-      if (p < stop) f(indx_[p] - base_, val_[p]), ++p;
+  template <class F>
+  void split_long(Range lines, F f) const {
+    using Number = std::conditional_t<std::is_same_v<I, AnyIndex>, int64_t, I>;
+    int64_t first = lines.first;
+    for (int64_t i = first; i < lines.end(); ++i) {
+      const int64_t begin = pntrb_[i], end = pntre_[i];
+      if (end - begin <= piece) continue;
+      f(*this, {first, i - first}, false);
+      first = i + 1;
+      for (int64_t p = begin; p < end; p += piece) {
+        const Number ends[] = {static_cast<Number>(p), static_cast<Number>(std::min(p + piece, end))};
+        Csr some = *this;
+        some.pntrb_ = ends - i;
+        some.pntre_ = ends + 1 - i;
+        f(some, {i, 1}, p > begin);
+      }
     }
+    f(*this, {first, lines.end() - first}, false);
   }
 
   // The rows of one thread: by work where the rows lie one after the other, else by number.
   Range cut(int64_t threads, int64_t rank) const {
     const int64_t first = row_at(threads, rank);
     return {first, row_at(threads, rank + 1) - first};
+  }
+
+  Range reach(Range lines, bool own, bool mirrored) const {
+    Range columns{0, 0};
+    const int64_t step = joined_ ? lines.count : 1;
+    for (int64_t i = lines.first; i < lines.end() && mirrored; i += step) {
+      const int64_t first = pntrb_[i];
+      columns = hull(columns, range_of(AnyIndex(indx_), first, pntre_[i + step - 1] - first));
+    }
+    columns.first -= columns.empty() ? 0 : base_;
+    return own ? hull(lines, columns) : columns;
   }
 
   // Grows with the work up to the cores of one processor, stays there for a while, and then goes on more slowly.

@@ -5,7 +5,7 @@
 
 #include "core/service/waking.h"
 #include "spblas/entries.h"
-#include "spblas/merged_sum.h"
+#include "spblas/line_shares.h"
 #include "spblas/shape.h"
 #include "spblas/sort_row.h"
 
@@ -90,11 +90,6 @@ void sort_operand(int64_t rows, T* value, I* column, const I* start) {  // mostl
   on_rows(rows, microseconds, [&](Range mine) { sort_rows(mine, value, column, start); });
 }
 
-// That one thread takes for a sum.
-template <class T, class I>
-double microseconds_for(const Sum<T, I>& sum, int64_t rows) {
-  return 1e-3 * static_cast<double>(entries_of(sum.a, rows) + entries_of(sum.b, rows));
-}
 // Multiplications in each row, if the second operand has so many.
 template <class T, class I>
 double length_of(const Product<T, I>& product, int64_t rows, int64_t inner) {
@@ -102,20 +97,6 @@ double length_of(const Product<T, I>& product, int64_t rows, int64_t inner) {
     return static_cast<double>(entries_of(x, lines)) / static_cast<double>(std::max<int64_t>(lines, 1));
   };
   return each(product.a, rows) * each(product.b, inner);
-}
-
-// The columns that a sum reaches.
-template <class T, class I>
-int64_t width(const Sum<T, I>& sum, int64_t rows) {
-  std::atomic<int64_t> last = -1;
-  on_rows(rows, microseconds_for(sum, rows), [&](Range mine) {
-    int64_t own = -1;
-    for (const Rows<T, I>& x : {sum.a, sum.b})
-      for (int64_t i = mine.first; i < mine.end(); ++i) entries(x, i, [&](int64_t j, T) { own = std::max(own, j); });
-    for (int64_t known = last; own > known && !last.compare_exchange_weak(known, own);) {
-    }
-  });
-  return last + 1;
 }
 
 // Request 0 makes all of c, 1 its pointers, any other its entries. Gives `info`.
@@ -137,49 +118,46 @@ I build(const Terms& of, const Rows<T, I>& c, I request, I room, bool sorted, do
 }
 
 // Each thread keeps a mark for every column of c. Where the operands name few of very many, those get numbers instead,
-// which go up as the columns do. `named` are the operands inside `of`, with their numbers of rows.
-template <class T, class I, class Terms>
-I build(Terms& of, Rows<T, I> c, std::initializer_list<std::pair<Rows<T, I>*, int64_t>> named, I request, I room,
-        bool sorted, double microseconds) {
-  int64_t count = 0;
-  for (const auto& [x, rows] : named) count += entries_of(*x, rows);
-  const auto as_it_is = [&] { return build(std::as_const(of), c, request, room, sorted, microseconds); };
-  if (c.cols <= 100000 || c.cols / 16 <= count) return as_it_is();
-  const WorkArray<I> names(count), numbers(count);
-  if (!names || !numbers) return as_it_is();
-  I* end = names.data();
-  for (const auto& [x, rows] : named) end = std::copy_n(x->col_index, entries_of(*x, rows), end);
-  std::copy_n(names.data(), count, numbers.data());
-  std::sort(names.data(), end);
-  end = std::unique(names.data(), end);
-  for (int64_t p = 0; p < count; ++p)
-    numbers[p] = static_cast<I>(std::lower_bound(names.data(), end, numbers[p]) - names.data() + 1);
-  I* own = numbers.data();
-  for (const auto& [x, rows] : named) {
-    x->col_index = own;
-    own += entries_of(*x, rows);
+// which go up as the columns do.
+template <class I>
+class Numbers {
+ public:
+  struct Named {
+    I*& index;
+    int64_t count;
+  };
+  Numbers(int64_t columns, std::initializer_list<Named> named) : columns_(columns) {
+    int64_t count = 0;
+    for (const Named& x : named) count += x.count;
+    if (columns <= 100000 || columns / 16 <= count) return;
+    names_ = WorkArray<I>(count);
+    numbers_ = WorkArray<I>(count);
+    if (!names_ || !numbers_) return;
+    I* end = names_.data();
+    for (const Named& x : named) end = std::copy_n(x.index, x.count, end);
+    std::copy_n(names_.data(), count, numbers_.data());
+    std::sort(names_.data(), end);
+    end = std::unique(names_.data(), end);
+    for (int64_t p = 0; p < count; ++p)
+      numbers_[p] = static_cast<I>(std::lower_bound(names_.data(), end, numbers_[p]) - names_.data() + 1);
+    I* own = numbers_.data();
+    for (const Named& x : named) {
+      x.index = own;
+      own += x.count;
+    }
+    columns_ = end - names_.data();
+    used_ = true;
   }
-  c.cols = end - names.data();
-  const I info = as_it_is();
-  if (info == 0 && request != 1)
-    for (int64_t p = 0; p < c.first(c.rows); ++p) c.col_index[p] = names[c.col_index[p] - 1];
-  return info;
-}
+  int64_t columns() const { return columns_; }
+  void give_names_to(I* index, int64_t count) const {
+    for (int64_t p = 0; used_ && p < count; ++p) index[p] = names_[index[p] - 1];
+  }
 
-// The same for a sum of ascending rows. False, with nothing done, for others, and where only pointers are asked for, as
-// that reads no values.
-template <class T, class I>
-bool merge(const Sum<T, I>& sum, const Rows<T, I>& c, I request, I room, I* info) {
-  if (request == 1) return false;
-  const double microseconds = microseconds_for(sum, c.rows);
-  const int64_t threads = threads_for_time(c.rows, microseconds, late_for_stages);
-  const core::AloneAfterPause pause(threads, microseconds);
-  MergedSum<T, I> merged(sum, c.rows, threads);
-  if (!merged.merge(c, request != 0)) return false;
-  *info = request == 0 ? static_cast<I>(Result<T, I>{c, threads}.add_up(room)) : 0;
-  if (*info == 0) merged.copy_to(c);
-  return true;
-}
+ private:
+  int64_t columns_;
+  bool used_ = false;
+  WorkArray<I> names_, numbers_;
+};
 
 template <class T, class I>
 void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I* n, const T* a, const I* ja,
@@ -190,10 +168,12 @@ void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I
   const Operand<T, I> other(op, *n, *m, from_one(b, jb, ib));
   if (!other) return;
   Sum<T, I> sum{from_one(a, ja, ia), other.rows(), *beta};
-  Rows<T, I> result{*m, 0, 1, 1, 0, ic, ic + 1, jc, c};
-  if (merge(sum, result, *request, *nzmax, info)) return;
-  result.cols = width(sum, *m);
-  *info = build<T, I>(sum, result, {{&sum.a, *m}, {&sum.b, *m}}, *request, *nzmax, true, 3 * microseconds_for(sum, *m));
+  const int64_t in_a = entries_of(sum.a, *m), in_b = entries_of(sum.b, *m);
+  const int64_t end = std::max(range_of(sum.a.col_index, in_a).end(), range_of(sum.b.col_index, in_b).end());
+  const Numbers<I> numbers(std::max<int64_t>(end - 1, 0), {{sum.a.col_index, in_a}, {sum.b.col_index, in_b}});
+  const Rows<T, I> result{*m, numbers.columns(), 1, 1, 0, ic, ic + 1, jc, c};
+  *info = build(sum, result, *request, *nzmax, true, 3e-3 * static_cast<double>(in_a + in_b));
+  if (*info == 0 && *request != 1) numbers.give_names_to(jc, entries_of(result, *m));
 }
 
 template <class T, class I>
@@ -212,8 +192,10 @@ void multiply_sparse(ozr_letter transa, const I* request, const I* sort, const I
   const double length = length_of(product, rows, inner), width = std::min<double>(length, *k),
                sorting = sorted ? std::min(3e-4 * width, 0.025) * width : 0,
                microseconds = static_cast<double>(rows) * (3e-3 * (1 + length) + sorting);
-  *info = build<T, I>(product, {rows, *k, 1, 1, 0, ic, ic + 1, jc, c}, {{&product.b, inner}}, *request, *nzmax, sorted,
-                      microseconds);
+  const Numbers<I> numbers(*k, {{product.b.col_index, entries_of(product.b, inner)}});
+  const Rows<T, I> result{rows, numbers.columns(), 1, 1, 0, ic, ic + 1, jc, c};
+  *info = build(product, result, *request, *nzmax, sorted, microseconds);
+  if (*info == 0 && *request != 1) numbers.give_names_to(jc, entries_of(result, rows));
 }
 
 // Adds some rows of a product to c, by columns. A function of its own, or its loops lack registers. Two entries at a

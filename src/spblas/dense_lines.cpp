@@ -58,7 +58,7 @@ OZR_INLINE void each_short_line(const T* x, int64_t x_ld, T* y, int64_t y_ld, in
 // Lines of at least 64 bytes. The C library clears them as quickly, but each call takes as long as clearing hundreds.
 template <class T>
 void clear_each(Lines<T> to) {
-  with_vectors([=]<int bytes> {
+  with_vectors<32>([=]<int bytes> {
     using Own = Cells<T, bytes>;
     typename Own::Cell zero{};
     asm("" : "+x"(zero));  // or the compiler calls the C library
@@ -73,7 +73,7 @@ void clear_each(Lines<T> to) {
 // Long ones gain from wide vectors, if each store stays within a cache line.
 template <Into into, class T>
 void each_long_line(const T& factor, Lines<const T> from, Lines<T> to) {
-  with_vectors([=, factor = factor]<int bytes> {
+  with_vectors<32>([=, factor = factor]<int bytes> {
     const Scaled<into, T> narrow(factor);
     const Scaled<into, T, bytes> wide(factor);
     for (int64_t line = 0; line < to.count; ++line) {
@@ -152,38 +152,44 @@ constexpr int64_t rows_together = 64;  // so many stay near while their columns 
 // Where a row has no room for a square, it begins early: what it writes twice is the same.
 template <class T>
 void columns_to_rows(const T* from, int64_t ld, int64_t rows, int64_t columns, T* to, int64_t step, int64_t filled) {
-  with_vectors<16, 32>([=]<int bytes> {
-    using Square = Crossing<T, bytes>;
-    constexpr int side = Square::side;
+  using Square = Crossing<T, 32>;
+  constexpr int side = Square::side;
+  if (vector_bytes() == 16 || filled < side) {
+    for (int64_t i = 0; i < rows; ++i)
+      for (int64_t c = 0; c < filled; ++c) to[i * step + c] = c < columns ? from[c * ld + i] : T(0);
+    return;
+  }
+  with_vectors<32, 32>([=]<int> {
     for (int64_t first = 0; first < rows; first += rows_together) {
       const int64_t height = std::min(rows_together, rows - first);
-      const T* const x = from + first;
-      T* const row = to + first * step;
-      for (int64_t c = 0; c < filled && filled >= side; c += side) {
+      for (int64_t c = 0; c < filled; c += side) {
         const int64_t begin = std::min(c, filled - side);
+        const T* const x = from + first + begin * ld;
+        T* const row = to + first * step + begin;
         with_count<side>(
             std::max<int64_t>(columns - begin, 0), [=]<int count>() __attribute__((always_inline)) {
-              Square::template to_rows<count>(x + begin * ld, ld, height, row + begin, step);
+              Square::template to_rows<count>(x, ld, height, row, step);
             });
       }
-      for (int64_t c = 0; c < columns && filled < side; ++c)
-        for (int64_t i = 0; i < height; ++i) row[i * step + c] = x[c * ld + i];
-      for (int64_t c = columns; c < filled && filled < side; ++c)
-        for (int64_t i = 0; i < height; ++i) row[i * step + c] = T(0);
     }
   });
 }
 
 template <Into into, class T>
 void rows_to_columns(const T* from, int64_t step, int64_t rows, int64_t columns, T* to, int64_t ld) {
-  with_vectors<16, 32>([=]<int bytes> {
-    using Square = Crossing<T, bytes>;
-    constexpr int side = Square::side;
+  using Square = Crossing<T, 32>;
+  constexpr int side = Square::side;
+  if (vector_bytes() == 16 || step < side) {
+    for (int64_t c = 0; c < columns; ++c)
+      for (int64_t i = 0; i < rows; ++i) Square::template put<into>(from[i * step + c], to[c * ld + i]);
+    return;
+  }
+  with_vectors<32, 32>([=]<int> {
     for (int64_t first = 0; first < rows; first += rows_together) {
       const int64_t height = std::min(rows_together, rows - first);
       const T* const row = from + first * step;
       T* const y = to + first;
-      for (int64_t c = 0; c < columns && step >= side; c += side)
+      for (int64_t c = 0; c < columns; c += side)
         with_count<side>(
             columns - c, [=]<int count>() __attribute__((always_inline)) {
               if (c + side <= step) Square::template to_columns<into, 0, count>(row + c, step, height, y + c * ld, ld);
@@ -191,8 +197,6 @@ void rows_to_columns(const T* from, int64_t step, int64_t rows, int64_t columns,
                 Square::template to_columns<into, side - count, side>(row + columns - side, step, height,
                                                                       y + (columns - side) * ld, ld);
             });
-      for (int64_t c = 0; c < columns && step < side; ++c)
-        for (int64_t i = 0; i < height; ++i) Square::template put<into>(row[i * step + c], y[c * ld + i]);
     }
   });
 }
@@ -203,10 +207,11 @@ void scaled_lines(const T& factor, const T* from, int64_t from_ld, T* to, int64_
   constexpr int most_cleared = std::min<int>(8, 64 / sizeof(T) - 1);
   const int64_t line_bytes = length * sizeof(T);
   if (from_ld == length && to_ld == length) length *= std::exchange(count, 1);  // without gaps they are one
-  const bool clears = into == Into::set && factor == T(0);
-  if (clears && count > 1 && line_bytes >= 64 && line_bytes <= 1024) clear_each<T>({to, to_ld, count, length});
+  const bool clears = into == Into::set && factor == T(0), wide = vector_bytes() > 16;
+  if (clears && wide && count > 1 && line_bytes >= 64 && line_bytes <= 1024) clear_each<T>({to, to_ld, count, length});
   else if (clears) all_lines<most_cleared, Clear<T>>(from, from_ld, to, to_ld, count, length, factor);
-  else if (length >= 64) each_long_line<into, T>(factor, {from, from_ld, count, length}, {to, to_ld, count, length});
+  else if (length >= 64 && wide)
+    each_long_line<into, T>(factor, {from, from_ld, count, length}, {to, to_ld, count, length});
   else all_lines<8, Scaled<into, T>>(from, from_ld, to, to_ld, count, length, factor);
 }
 

@@ -86,11 +86,11 @@ void put_scaled(int64_t n, T factor, const T* sum, T beta, T* y) {
   for (int64_t i = 0; i < n; ++i) y[i] = factor * sum[i] + (with_y ? beta * y[i] : T(0));
 }
 
-// Y := alpha*op(A)*X + beta*Y for real numbers, at most a tile of its rows, and half of one with more than 4 columns.
+// Y := alpha*op(A)*X + beta*Y for real numbers, at most a tile of its rows.
 template <int columns, class T>
 void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
-  with_vectors([&]<int bytes> {
-    alignas(64) T sums[std::min(columns, 4) * tile<T>];
+  with_vectors<32>([&]<int bytes> {
+    alignas(64) T sums[columns * tile<T>];
     const View<T, false> sum{sums, (rows.count + line_columns<T> - 1) / line_columns<T> * line_columns<T>};
     std::memset(static_cast<void*>(sums), 0, columns * sum.ld * sizeof(T));
     for (const bool own : {true, false}) {
@@ -120,7 +120,7 @@ int64_t count_entries(const Plan<T>& plan, const Diagonals<T>& a, int64_t length
 // for complex numbers. Any number of rows.
 template <int columns, class T>
 void add_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
-  with_vectors([&]<int bytes> {
+  with_vectors<32>([&]<int bytes> {
     for (const bool own : {true, false}) {
       if (!(own ? plan.own : plan.mirrored)) continue;
       const Scaled<T> scaled{own ? plan.own_factor : plan.mirrored_factor,
@@ -133,7 +133,8 @@ void add_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<co
   });
 }
 
-// The same for so few rows that vectors along a diagonal would stay empty: each entry meets all columns.
+// The same entry by entry, each for all columns: for so few rows that vectors along a diagonal would stay empty, and
+// for old processors.
 template <class T>
 void add_few_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y,
                   int64_t columns) {
@@ -157,7 +158,7 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
   const int64_t length = a.result(code).count;
   if (columns < 1 || length < 1 || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
-  if (columns > 1 && std::min(length, a.lines()) < (is_complex<T> ? 6 : 10)) {
+  if (vector_bytes() == 16 || (columns > 1 && std::min(length, a.lines()) < (is_complex<T> ? 6 : 10))) {
     scale(beta, y, {0, length}, {0, columns});
     return add_few_rows(plan, a, {0, length}, x, y, columns);
   }
@@ -178,8 +179,6 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
           else if constexpr (!is_complex<T>) multiply_rows<together>(plan, a, rows, from, to);
         }
       };
-      // Each diagonal takes some time to begin.
-      if (directly || rows.count <= tile<T> / 2) multiply.template operator()<8>();
       multiply.template operator()<4>();
       multiply.template operator()<1>();
     }
@@ -234,12 +233,7 @@ class Triangle {
       loops.store(y + i * loops.width, value);
     }
   }
-  // The same for some columns where they lie. A function of its own, or the widths crowd each other out of the
-  // registers.
-  template <int columns>
-  [[gnu::noinline]] void solve_apart(View<T, false> y) const {
-    solve(ColumnsApart<T, columns>{y.ld, y.ld}, y.data);
-  }
+  [[gnu::noinline]] void solve_apart(T* y) const { solve(ColumnsApart<T, 1>{1, 1}, y); }
 
  private:
   struct Diagonal {
@@ -262,20 +256,18 @@ void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, fa
     const Triangle<T> triangle(code, a);
     if (!triangle) {
       copy_scaled(alpha, b, y, a.order(), mine);
-      return solve_columns(code, a, mine, y);
+      const bool spread = code.op == 't' || code.op == 'c';
+      for (int64_t c = mine.first; c < mine.end(); ++c)
+        spread ? solve_column<true>(code, a, &y(0, c), 1, 0) : solve_column<false>(code, a, &y(0, c), 1, 0);
+      return;
     }
-    const auto together = [&](int64_t, T* data) {
-      with_vectors([&]<int bytes> { triangle.solve(Vectors<bytes, T>(), data); });
+    const auto together = [&](int64_t, T* data, int64_t) {
+      with_vectors<32>([&]<int bytes> { triangle.solve(Vectors<bytes, T>(), data); });
     };
-    solve_together(alpha, b, y, a.order(), mine, 5, together, [&](int64_t left, View<T, false> to) {
-      const auto solve = [&]<int columns>() {
-        for (; left >= columns; left -= columns, to = to.from_column(columns))
-          triangle.template solve_apart<columns>(to);
-      };
-      solve.template operator()<4>();
-      solve.template operator()<3>();
-      solve.template operator()<2>();
-      solve.template operator()<1>();
+    constexpr int64_t line = line_columns<T>;
+    const int64_t least = vector_bytes() > 16 ? 2 : INT64_MAX;
+    solve_together(alpha, b, y, a.order(), mine, least, line, line, together, [&](int64_t left, View<T, false> to) {
+      for (int64_t c = 0; c < left; ++c) triangle.solve_apart(&to(0, c));
     });
   });
 }

@@ -1,7 +1,12 @@
 // What the lengths of compressed lines tell: where to cut them, and whether they vary.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+
+#include "common/any_index.h"
+#include "common/splits.h"
+#include "common/vectors.h"
 
 namespace ozr::spblas {
 
@@ -17,6 +22,31 @@ int64_t line_at_share(int64_t lines, int64_t k, int64_t parts, Before before) {
     else high = middle;
   }
   return low;
+}
+
+// From the least to the greatest of some indices.
+template <class I>
+Range range_of(const I* index, int64_t count) {
+  if (count < 1) return {0, 0};
+  return with_vectors<16, 32>([=]<int> {
+    I least = index[0], most = least;
+    for (int64_t p = 0; p < count; ++p) {
+      const I i = index[p];
+      least = i < least ? i : least;
+      most = i > most ? i : most;
+    }
+    return Range{least, int64_t{most} - least + 1};
+  });
+}
+inline Range range_of(AnyIndex index, int64_t first, int64_t count) {
+  if (index.is_wide()) return range_of(static_cast<const int64_t*>(index) + first, count);
+  return range_of(static_cast<const int32_t*>(index) + first, count);
+}
+// The rows that both name, and those between them.
+inline Range hull(Range a, Range b) {
+  if (a.empty() || b.empty()) return a.empty() ? b : a;
+  const int64_t first = std::min(a.first, b.first);
+  return {first, std::max(a.end(), b.end()) - first};
 }
 
 // Whether more than a quarter of some neighbouring rows differ in length(row).

@@ -18,15 +18,12 @@ namespace ozr::spblas {
 class Shape {
  public:
   static constexpr bool dense_by_rows = true;  // dense operands may also lie by rows
-  static constexpr int64_t few_columns = 2;    // a product is quickest with so many where they lie
 
   Shape(Code code, int64_t rows, int64_t columns)
       : rows_(std::max<int64_t>(rows, 0)),
         columns_(std::max<int64_t>(columns, 0)),
         order_(code.type == 'g' ? rows_ : std::min(rows_, columns_)),
         results_(result(code).count) {}
-
-  static constexpr bool pauses = false;
 
   int64_t rows() const { return rows_; }
   int64_t columns() const { return columns_; }

@@ -19,7 +19,7 @@ int64_t least_together(const Skyline<T>& a) {
 }
 template <class T>
 int64_t columns_together(const Skyline<T>& a, int64_t columns) {
-  return columns < least_together(a) ? 1 : std::min<int64_t>(columns, line_columns<T>);
+  return columns < least_together(a) || vector_bytes() == 16 ? 1 : std::min<int64_t>(columns, line_columns<T>);
 }
 
 // Calls f.operator()<whether entries count where they are, whether they count mirrored>().
@@ -34,7 +34,7 @@ template <class T>
 void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
   with_parts(plan, [&]<bool own, bool mirrored> {
     if (columns == 1) return multiply_rows<own, mirrored>(OneVector<T>(), plan, a, rows, x, y);
-    with_vectors([=]<int bytes> { multiply_rows<own, mirrored>(Vectors<bytes, T>(), plan, a, rows, x, y); });
+    with_vectors<32>([=]<int bytes> { multiply_rows<own, mirrored>(Vectors<bytes, T>(), plan, a, rows, x, y); });
   });
 }
 
@@ -50,7 +50,6 @@ void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, Vie
       });
   };
   run.template operator()<4>();
-  run.template operator()<3>();
   run.template operator()<2>();
   // Longer rows have neighbours enough for vectors, and with a diagonal of ones real symmetric rows take longer so.
   const bool longer = !is_complex<T> && plan.own && plan.mirrored && plan.ones;
@@ -84,7 +83,7 @@ class SkylineShare {
         width = columns_together(a, columns - c);
         const int64_t step = step_of<T>(width);
         const auto from = x.from_column(c);
-        if (width > 1) copy_rows(T(1), from, reach, width, x_.data());
+        if (width > 1) copy_rows(T(1), from, reach, width, x_.data(), step);
         std::fill_n(sums_.data(), reach.count * step, T(0));
         multiply_rows(plan, a, piece, width, width > 1 ? x_.data() - first * step : from.data,
                       sums_.data() - first * step);
@@ -200,22 +199,20 @@ template <class T>
 void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
   const bool transposed = code.op == 't' || code.op == 'c', ones = code.diagonal == 'u';
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
-  const auto together = [&](int64_t, T* data) {
-    with_vectors([=]<int bytes> {
+  const auto together = [&](int64_t, T* data, int64_t) {
+    with_vectors<32>([=]<int bytes> {
       if (transposed) solve_rows<true>(Vectors<bytes, T>(), conjugate, ones, a, data);
       else solve_rows<false>(Vectors<bytes, T>(), conjugate, ones, a, data);
     });
   };
-  const auto solve = [&]<int width>(View<T, false> to) {
-    transposed ? solve_apart<width, true>(conjugate, ones, a, to) : solve_apart<width, false>(conjugate, ones, a, to);
-  };
-  const bool pairs = a.stored() < 32 * a.lines();  // longer rows have neighbouring entries enough to fill a vector
   const auto apart = [&](int64_t left, View<T, false> to) {
-    if (left == 2 && pairs) return solve.template operator()<2>(to);
-    for (int64_t c = 0; c < left; ++c) solve.template operator()<1>(to.from_column(c));
+    for (int64_t c = 0; c < left; ++c)
+      transposed ? solve_apart<true>(conjugate, ones, a, &to(0, c)) : solve_apart<false>(conjugate, ones, a, &to(0, c));
   };
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    solve_together(alpha, b, y, a.order(), mine, std::max(least_together(a), int64_t{3}), together, apart);
+    constexpr int64_t line = line_columns<T>;
+    const int64_t least = vector_bytes() > 16 ? least_together(a) : INT64_MAX;
+    solve_together(alpha, b, y, a.order(), mine, least, line, line, together, apart);
   });
 }
 
@@ -241,6 +238,7 @@ struct SkylineFormat : BlockLetters {
   template <class T, class I>
   static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* pntr, const I*,
                     const I*, const T* b, const I* ldb, T* c, const I* ldc) {
+    if (*m == 0) return;
     if (code.triangle != 'l') code = of_transpose(code);
     solve_skyline(code, Skyline<T>(code, *m, *m, val, pntr), *alpha, View<const T, false>{b, *ldb},
                   View<T, false>{c, *ldc}, *n);

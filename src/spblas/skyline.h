@@ -106,9 +106,9 @@ void solve_rows(const Loops loops, const Conjugation<T> conjugate, bool ones, co
     if (spread) loops.spread(value, row.count, conjugate, row.values, rest);
   }
 }
-template <int columns, bool spread, class T>
-[[gnu::noinline]] void solve_apart(const Conjugation<T> conjugate, bool ones, const Skyline<T> a, View<T, false> y) {
-  solve_rows<spread>(ColumnsApart<T, columns>{y.ld, y.ld}, conjugate, ones, a, y.data);
+template <bool spread, class T>
+[[gnu::noinline]] void solve_apart(const Conjugation<T> conjugate, bool ones, const Skyline<T> a, T* y) {
+  solve_rows<spread>(ColumnsApart<T, 1>{1, 1}, conjugate, ones, a, y);
 }
 
 }  // namespace ozr::spblas

@@ -2,8 +2,7 @@
 //
 //   rows apart      lines that write only their own rows: each thread takes some
 //   shared result   transposed and mirrored products of few vectors: each thread takes lines, which can reach any row.
-//                   Where they reach for most of the result, each has one of its own (product_apart), else only those
-//                   blocks of one that others own (SharedResult). Adding these up must cost less than it saves.
+//                   What is not its own goes to a copy of the result. Adding these up must cost less than it saves.
 //   columns         the same products of many vectors, and solves: each thread takes columns
 //
 // More than a few vectors by columns go through copies by rows (CopiesByRows) where that pays. While the library may
@@ -18,246 +17,153 @@
 #include "common/work.h"
 #include "core/service/waking.h"
 #include "spblas/engine.h"
+#include "spblas/line_shares.h"
 #include "spblas/operations.h"
 #include "spblas/runs.h"
+#include "spblas/solves.h"
 
 namespace ozr::spblas {
 
-// The result of a product whose lines can reach any row, for one vector, or for as many by rows as fill two cache
-// lines. It is cut into blocks; each thread owns some and writes them directly. What it adds to others' blocks goes to
-// memory of its own, of which only the blocks that are reached are ever cleared, and added up at the end: few for a
-// matrix with a narrow band.
-template <class T, bool by_rows>
-class SharedResult {
- public:
-  static constexpr int64_t most_columns = by_rows ? 2 * line_columns<T> : 1;
-
-  SharedResult(int64_t length, int64_t columns, int64_t threads)
-      : length_(length),
-        step_(std::min(columns, most_columns)),
-        blocks_((length + block - 1) >> shift),
-        table_(threads * blocks_),
-        apart_(threads * length * step_) {}
-  explicit operator bool() const { return table_ && apart_; }
-
-  struct Place {  // of row i: data + i*step
-    T* data;
-    int64_t step;
-  };
-  class Part {
-   public:
-    using Element = T;
-    static constexpr bool shared = true;
-    T* row(int64_t i) const {
-      const Place& to = table_[i >> shift];
-      if (!to.data) open(i >> shift);
-      return to.data + (by_rows ? i * to.step + column_ : i);
-    }
-    Part from_column(int64_t c) const {
-      Part right = *this;
-      right.column_ += c;
-      return right;
-    }
-    T& operator()(int64_t i, int64_t c) const { return row(i)[c]; }
-
-   private:
-    friend SharedResult;
-    Part(const SharedResult& whole, int rank)
-        : table_(&whole.table_[rank * whole.blocks_]),
-          own_(&whole.apart_[rank * whole.length_ * whole.step_]),
-          length_(whole.length_),
-          step_(whole.step_) {}
-    __attribute__((noinline)) void open(int64_t b) const {
-      std::fill(own_ + (b << shift) * step_, own_ + std::min(length_, (b + 1) << shift) * step_, T(0));
-      table_[b] = {own_, step_};
-    }
-    Place* table_;
-    T* own_;
-    int64_t length_, step_, column_ = 0;
-  };
-
-  // A part of one vector that reaches the thread's own rows without the table.
-  struct NearPart {
-    using Element = T;
-    static constexpr bool shared = true;
-    Part part;
-    T* y;
-    Range own;
-    T* row(int64_t i) const { return __builtin_expect(holds(own, i), true) ? y + i : part.row(i); }
-    T& operator()(int64_t i, int64_t) const { return *row(i); }
-  };
-
-  Range own_rows(Team team) const {
-    const Range mine = block_split(blocks_, team.size, team.rank);
-    const int64_t first = std::min(length_, mine.first << shift);
-    return {first, std::min(length_, mine.end() << shift) - first};
-  }
-
-  // Every thread: begin, scale its own rows and add through the part, end.
-  Part begin(Team team, View<T, by_rows> y) const {
-    const Range mine = block_split(blocks_, team.size, team.rank);
-    Part part(*this, team.rank);
-    std::fill_n(part.table_, blocks_, Place{});
-    std::fill_n(part.table_ + mine.first, mine.count, Place{y.data, y.ld});
-    return part;
-  }
-  void end(Team team, View<T, by_rows> y, int64_t columns) const {
-    team.barrier();
-    const Range mine = block_split(blocks_, team.size, team.rank);
-    for (int64_t b = mine.first; b < mine.end(); ++b)
-      for (int other = 0; other < team.size; ++other) {
-        const T* from = table_[other * blocks_ + b].data;
-        if (!from || other == team.rank) continue;
-        for (int64_t i = b << shift; i < std::min(length_, (b + 1) << shift); ++i)
-          for (int64_t c = 0; c < columns; ++c) y(i, c) += from[i * step_ + c];
-      }
-  }
-
- private:
-  static constexpr int shift = by_rows ? 8 : 11;
-  static constexpr int64_t block = 1 << shift;
-  int64_t length_, step_, blocks_;
-  WorkArray<Place> table_;  // a row a thread: where it adds to each block, null until it does
-  WorkArray<T> apart_;
-};
-
-// Whether lines stay within a thread's own rows, but for a few entries. Else a test for these, whose outcome changes,
-// is slower than the table. Tries some lines.
+// Whether lines stay within a thread's own rows, but for a few entries. Tries some lines.
 template <class Matrix>
 bool seldom_crosses(const Matrix& a, Range lines, Range own) {
   constexpr int64_t sample = 256;
   const int64_t middle = lines.first + lines.count / 2;
-  int64_t seen = 0, changes = 0, inside = 0;
-  bool last = true;
+  int64_t seen = 0, inside = 0;
   for (int64_t line = middle; line < std::min(lines.end(), middle + sample) && seen < sample; ++line)
-    a.entries(line, [&](int64_t j, auto) {
-      ++seen;
-      changes += holds(own, j) != last;
-      last = holds(own, j);
-      inside += last;
-    });
-  return 32 * changes <= seen && 2 * inside >= seen;
+    a.entries(line, [&](int64_t j, auto) { ++seen, inside += holds(own, j); });
+  return 32 * (seen - inside) <= seen;
 }
 
-// Whether the lines reach for most of a result of this length. A few of them tell, and the fewer, the longer they are.
-template <class Matrix>
-bool reaches_most(const Matrix& a, Range lines, int64_t length) {
-  constexpr int64_t parts = 64, entries = 2048;
-  const int64_t looks = std::clamp<int64_t>(entries * a.lines() / (a.stored() + 1), 8, 2 * parts);
-  const double scale = static_cast<double>(parts) / static_cast<double>(length);  // a division takes far longer
-  uint64_t reached = 0;
-  for (int64_t line = lines.first; line < lines.end() && 2 * std::popcount(reached) <= parts;
-       line += lines.count / looks + 1)
-    a.entries(line, [&](int64_t j, auto) {
-      reached |= uint64_t{j < length} << (static_cast<uint64_t>(static_cast<double>(j) * scale) % parts);
-    });
-  return 2 * std::popcount(reached) > parts;
-}
+// What lines of one thread add to rows of others goes to a copy of the result. Only those of its rows are cleared, and
+// added up at the end, that lie between the outermost ones which are reached: below and above the middle of the
+// thread's own rows, so that these are few for a matrix with a narrow band.
+template <class T, bool by_rows>
+class CopiedRows {
+ public:
+  struct Parts {
+    Range low, high;
+  };
+  CopiedRows(View<T, by_rows> copy, Range columns, int64_t length, int64_t middle)
+      : copy_(copy), columns_(columns), length_(length), middle_(middle) {}
+  void include(Range rows) {
+    extend(parts_.low, std::max<int64_t>(rows.first, 0), std::min(rows.end(), middle_));
+    extend(parts_.high, std::max(rows.first, middle_), std::min(rows.end(), length_));
+  }
+  const Parts& parts() const { return parts_; }
+  bool is_mostly_used() const { return 2 * (parts_.low.count + parts_.high.count) > length_; }
 
-// Y := alpha*op(A)*X + beta*Y for vectors by columns, where each thread keeps a whole result of its own. Those that go
-// `together` meet each entry at once, in copies by rows. False, with nothing done, without memory for it.
-template <class T, class Matrix>
-bool product_apart(const Plan<T>& plan, const Matrix& a, View<const T, false> x, View<T, false> y, int64_t length,
-                   int64_t columns, int64_t together, int64_t threads) {
-  const int64_t size = length * together, x_rows = plan.own ? a.order() : a.rows();
-  const WorkArray<T> results(threads * size), rows_of_x(together > 1 ? x_rows * together : 1);
-  if (!results || !rows_of_x) return false;
+ private:
+  void extend(Range& part, int64_t first, int64_t end) const {
+    if (first >= end) return;
+    if (part.empty()) part = {first, 0};
+    const Range all = hull(part, {first, end - first});
+    scale(T(0), copy_, {all.first, part.first - all.first}, columns_);
+    scale(T(0), copy_, {part.end(), all.end() - part.end()}, columns_);
+    part = all;
+  }
+  View<T, by_rows> copy_;
+  Range columns_;
+  int64_t length_, middle_;
+  Parts parts_;
+};
+
+// Y := alpha*op(A)*X + beta*Y by threads that share out the lines, some columns at a time. False, with nothing done,
+// without memory for it.
+template <bool by_rows, class T>
+int64_t shared_at_once(int64_t columns) {
+  return by_rows ? std::min<int64_t>(columns, 2 * line_columns<T>) : 1;
+}
+template <class T, class Matrix, bool by_rows>
+bool product_of_lines(const Plan<T>& plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y,
+                      int64_t length, int64_t columns, int64_t threads) {
+  const int64_t at_once = shared_at_once<by_rows, T>(columns), size = length * at_once;
+  const WorkArray<T> copies(threads * size);
+  using Copied = CopiedRows<T, by_rows>;
+  const WorkArray<typename Copied::Parts> reached(threads);
+  if (!copies || !reached) return false;
   OZR_ROAD("spblas.shared_result");
-  for (int64_t c = 0; c < columns; c += together)
+  const bool square = Matrix::line_is_row && a.lines() == length;
+  for (int64_t c = 0; c < columns; c += at_once)
     run_team(threads, [&, from = x.from_column(c), to = y.from_column(c)](Team team) {
-      const Range all{0, together}, rows = block_split(length, team.size, team.rank);
-      T* const own = &results[team.rank * size];
-      std::fill_n(own, size, T(0));
-      const auto add = [&](const auto& a, auto operand, auto mine) {
-        product_columns<false>(plan, a, a.cut(team.size, team.rank), all, operand, mine);
-        if (team.master()) add_ones(plan, a, all, operand, mine);
+      const Range all{0, std::min(at_once, columns - c)}, lines = a.cut(team.size, team.rank);
+      const Range own = square ? lines : block_split(length, team.size, team.rank);
+      const auto copy_of = [&](int64_t rank) {
+        return View<T, by_rows>{&copies[rank * size], by_rows ? at_once : length};
       };
-      if (together == 1) {
-        add(a, from, View<T, false>{own});
-      } else if constexpr (Matrix::dense_by_rows) {
-        const Range read = block_split(x_rows, team.size, team.rank);
-        columns_to_rows(&from(read.first, 0), from.ld, read.count, together, &rows_of_x[read.first * together],
-                        together, together);
-        team.barrier();
-        add(of_any_index(a), View<const T, true>{rows_of_x.data(), together}, View<T, true>{own, together});
+      const auto copy = copy_of(team.rank);
+      Copied copied(copy, all, length, own.first + own.count / 2);
+      BusyRows<T> busy(plan, a, all.count), busy_copied(plan, a, all.count);
+      scale(plan.beta, to, own, all);
+      const int64_t step = std::max(lines.count / 64, int64_t{1024});
+      for (Range some{lines.first, 0}; some.first < lines.end(); some.first = some.end()) {
+        some.count = std::min(step, lines.end() - some.first);
+        bool stays = false;
+        if (copied.is_mostly_used()) {  // there is no band, and looking on would take too long
+          copied.include({0, length});
+          some.count = lines.end() - some.first;
+        } else {
+          const Range rows = a.reach(some, plan.own, plan.mirrored);
+          stays = rows.empty() || (own.first <= rows.first && rows.end() <= own.end());
+          if (!stays) copied.include(rows);
+        }
+        const auto result = stays ? to : copy;
+        if constexpr (by_rows) product_columns<false>(plan, a, some, all, from, result, stays ? busy : busy_copied);
+        else product_of_vector(plan, a, some, from, result, {}, stays ? busy : busy_copied);
       }
+      busy.give_back(to);
+      busy_copied.give_back(copy);
+      add_ones(plan, a, own, all, from, to);
+      reached[team.rank] = copied.parts();
       team.barrier();
-      scale(plan.beta, to, rows, all);
       for (int other = 0; other < team.size; ++other)
-        for_elements<false>(rows, all,
-                            [&](int64_t i, int64_t k) { to(i, k) += results[other * size + i * together + k]; });
+        for (const Range& part : {reached[other].low, reached[other].high}) {
+          const int64_t first = std::max(own.first, part.first), end = std::min(own.end(), part.end());
+          const auto theirs = copy_of(other);
+          for_elements<by_rows>({first, end - first}, all, [&](int64_t i, int64_t k) { to(i, k) += theirs(i, k); });
+        }
     });
   return true;
 }
 
-// Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
-// that doesn't pay, as when the columns fall into enough pieces of `together` to share out, or without memory for it.
-// Threads that share them out lose so many microseconds by writing into the same cache lines.
+// The same where that pays. Else the columns are shared out, in so many `pieces` of `together`; these threads lose so
+// many microseconds by writing into the same cache lines.
 template <class T, class Matrix, bool by_rows>
 bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y, int64_t length,
                     int64_t columns, int64_t pieces, int64_t together, double same_lines) {
-  constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
-  // What the threads keep apart takes no more than four times the memory of the operands.
-  const int64_t apart = length * std::min(columns, at_once);
+  const int64_t at_once = shared_at_once<by_rows, T>(columns), apart = length * at_once;
   int64_t threads = threads_for_one_result<T>(a, columns, by_rows);
-  if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
+  // What the threads keep apart takes no more than four times the memory of the operands.
+  if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * length * columns) / apart);
   if (threads <= 1) return false;
-  if (columns == 1) plan.look_at_lines(a, threads);
-  // With up to three columns each, threads that share them out still take as long for an entry as for all columns.
-  if constexpr (!by_rows && Matrix::dense_by_rows)
-    if (1 < columns && columns <= 3 * threads && (columns <= threads ? 1 : 4) * threads * length * columns < a.stored())
-      return product_apart(plan, a, x, y, length, columns, columns, threads);
-  const int64_t times = plan.own && plan.mirrored ? 2 : 1, bytes = sizeof(T) * length * columns;
-  const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
-  const double one = alone(columns), each = one / static_cast<double>(threads);
-  const double regions = 12. * ((columns + at_once - 1) / at_once);
-  // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
-  // places. Those that share out few columns do, and take longer than one thread where data are slow to change hands.
-  const auto banded = [&] {
+  const bool long_lines = a.stored() > 4 * threads * length * columns;  // beside the result
+  const auto is_banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
-  const bool narrow = same_lines > 0 || regions <= 60, pays = narrow && regions * threads / 8 < each;
-  const bool by_lines = by_rows && 2 * pieces > threads && (pieces <= threads || pays) && banded();
-  if (2 * pieces > threads && !by_lines) return false;
-  // Each thread clears a result of its own and adds it up, which can take longer than it saves. Else the columns are
-  // shared out, and some thread has `most`. By rows each cache line of them takes its own time.
-  const int64_t most = std::min(columns, (pieces + threads - 1) / threads * together);
-  const double shared_out = by_rows ? std::min(one, one * most / columns + same_lines) : alone(most);
-  const double saved = shared_out - each;
-  const bool worth_regions = by_rows || saved >= regions;
-  const bool worth_results = saved >= regions + 1e-4 * bytes;
-  if (ozr_serv_get_dynamic() && !by_lines &&
-      (!worth_regions || (!worth_results && reaches_most(a, a.cut(threads, threads / 2), length))))
-    return false;
-  if constexpr (!by_rows)
-    if (reaches_most(a, a.cut(threads, threads / 2), length))
-      return product_apart(plan, a, x, y, length, columns, 1, threads);
-  const SharedResult<T, by_rows> shared(length, columns, threads);
-  if (!shared) return false;
-  OZR_ROAD("spblas.shared_result");
-  for (int64_t c = 0; c < columns; c += at_once) {
-    const int64_t width = std::min(at_once, columns - c);
-    const auto from = x.from_column(c);
-    const auto to = y.from_column(c);
-    run_team(threads, [&](Team team) {
-      const Range lines = a.cut(team.size, team.rank), own = shared.own_rows(team);
-      const auto part = shared.begin(team, to);
-      if constexpr (by_rows) {
-        scale(plan.beta, to, own, {0, width});
-        product_columns<false>(plan, a, lines, {0, width}, from, part);
-      } else if (!HasBlocks<Matrix> && seldom_crosses(a, lines, own)) {
-        product_near(plan, a, lines, from, to, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
-      } else {
-        scale(plan.beta, to, own, {0, width});
-        BusyRows<T> busy(plan, a, 1);
-        product_spread(plan, a, lines, from, part, busy);
-        busy.give_back(part);
-      }
-      if (team.master()) add_ones(plan, a, {0, width}, from, part);
-      shared.end(team, to, width);
-    });
-  }
-  return true;
+  if (2 * pieces > threads && !long_lines && !(by_rows && is_banded())) return false;
+  const int64_t times = plan.own && plan.mirrored ? 2 : 1, most = (pieces + threads - 1) / threads * together;
+  const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
+  const double one = alone(columns), regions = 12. * ((columns + at_once - 1) / at_once);
+  const double shared_out = by_rows ? std::min(one, one * most / columns + same_lines) : alone(std::min(columns, most));
+  const double saved = shared_out - one / threads - regions;
+  const double results = 1e-4 * sizeof(T) * length * columns;
+  if (ozr_serv_get_dynamic() && (saved < 0 || (saved < results && !is_banded()))) return false;
+  if constexpr (!by_rows && Matrix::line_is_row)
+    if (columns > 1 && long_lines) {  // an entry then meets all columns, in copies by rows
+      const int64_t x_rows = a.rows() + a.columns() - length;
+      const WorkArray<T> copy((x_rows + length) * columns);
+      if (!copy) return false;
+      const View<T, true> result{copy.data() + x_rows * columns, columns};
+      columns_to_rows(x.data, x.ld, x_rows, columns, copy.data(), columns, columns);
+      const T beta = std::exchange(plan.beta, T(0));
+      if (!product_of_lines(plan, of_any_index(a), View<const T, true>{copy.data(), columns}, result, length, columns,
+                            threads))
+        return false;
+      scale(beta, y, {0, length}, {0, columns});
+      rows_to_columns<Into::add>(result.data, columns, length, columns, y.data, y.ld);
+      return true;
+    }
+  return product_of_lines(plan, a, x, y, length, columns, threads);
 }
 
 // y := alpha*op(A)*x + beta*y by threads that each write rows of their own, as some formats can tell. False, with
@@ -267,7 +173,11 @@ bool product_of_own_rows(const Plan<T>& plan, const Matrix& a, View<const T, fal
                          int64_t length) {
   const int64_t threads = plan.whole ? threads_for_lines<T>(a, 1, 8000) : 1;
   return threads > 1 && a.share_rows(core::awake_threads(threads, microseconds_alone<T>(a, 1, false)), length,
-                                     [&](Range lines, Range own) { product_near(plan, a, lines, x, y, own, y); });
+                                     [&](Range lines, Range own) {
+                                       BusyRows<T> busy(plan, a, 1);
+                                       product_of_vector(plan, a, lines, x, y, own, busy);
+                                       busy.give_back(y);
+                                     });
 }
 
 // Copies by rows of some columns of both operands, for products of vectors by columns: an entry then meets them all in
@@ -314,7 +224,7 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
       }
     } else {
       std::fill_n(ys.data, y_rows * ld, T(0));
-      add_ones(plan, a, some, operand, ys);
+      add_ones(plan, a, {0, y_rows}, some, operand, ys);
       product_columns<false>(plan, a, lines, all, operand, ys);
       rows_to_columns<Into::add>(ys.data, ld, y_rows, some.count, to.data, to.ld);
     }
@@ -353,6 +263,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   Plan<T> plan(code, alpha, beta);
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
+  if constexpr (requires { a.is_ragged(); }) plan.ragged = columns == 1 && plan.whole && a.is_ragged();
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
       int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
@@ -369,17 +280,12 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         }
       const int64_t awake =
           threads > 1 ? core::awake_threads(threads, microseconds_alone<T>(a, columns, by_rows)) : threads;
-      const auto look = [&] {  // the result must not depend on who is awake
-        Plan<T> own = plan;
-        if (columns == 1) own.look_at_lines(a, threads);
-        return own;
-      };
       bool done = false;
       if constexpr (!by_rows && Matrix::dense_by_rows)
         if (by_copies)
           if (const CopiesByRows<T> copies(columns, x_rows, threads * CopiesByRows<T>::few_rows); copies) {
             run_hot_team(awake, [&](Team team) {
-              product_by_rows<true>(team, copies, look(), of_any_index(a), all, x, x_rows, y, a.lines());
+              product_by_rows<true>(team, copies, plan, of_any_index(a), all, x, x_rows, y, a.lines());
             });
             done = true;
           }
@@ -387,7 +293,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         run_hot_team(awake, [&](Team team) {
           const Range mine = a.cut(team.size, team.rank);
           if (code.type == 'd') multiply_diagonal(plan, a, mine, all, x, y);
-          else product_columns<true>(look(), a, mine, all, x, y);
+          else product_columns<true>(plan, a, mine, all, x, y);
         });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
@@ -405,21 +311,22 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const double same_lines = microseconds_in_same_lines<T>(a, by_rows, result.count, y.ld);
   if (product_shared(plan, a, x, y, result.count, columns, pieces, whole_rows ? columns : together, same_lines)) return;
   const int64_t threads = threads_for_columns<T>(a, columns, pieces, by_rows, same_lines);
-  if (columns == 1) plan.look_at_lines(a, 1);
   const auto multiply_some = [&](Range mine) {
     if constexpr (!by_rows)
       if (mine.count == 1) {
         const auto to = y.from_column(mine.first);
-        product_near(plan, a, {0, a.lines()}, x.from_column(mine.first), to, result, to);
-        return add_ones(plan, a, mine, x, y);
+        BusyRows<T> busy(plan, a, 1);
+        product_of_vector(plan, a, {0, a.lines()}, x.from_column(mine.first), to, result, busy);
+        busy.give_back(to);
+        return add_ones(plan, a, result, mine, x, y);
       }
     scale(beta, y, result, mine);
-    if constexpr (!by_rows)
+    if constexpr (!by_rows && Matrix::line_is_row)
       if (const int64_t x_rows = a.operand(code).count;
-          mine.count > Matrix::few_columns && gains_by_copies(plan, a.stored(), mine.count, x_rows + result.count))
+          mine.count > 2 && gains_by_copies(plan, a.stored(), mine.count, x_rows + result.count))
         if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)
           return product_by_rows<false>({}, copies, plan, of_any_index(a), mine, x, x_rows, y, result.count);
-    add_ones(plan, a, mine, x, y);
+    add_ones(plan, a, result, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   };
   run_hot_team(threads, [&](Team team) {
@@ -429,36 +336,6 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     if (lines.end() - before > first) multiply_some({first, lines.end() - before - first});
     if (team.rank == 0 && end < columns) multiply_some({end, columns - end});
   });
-}
-
-// Up to four columns are as quick where they lie, and short rows pay for two copies only with many. Complex numbers
-// hardly fill vectors better by rows, but in single precision they do where each entry writes to all columns.
-template <class T, class Matrix>
-bool worth_copying_by_rows(Code code, const Matrix& a, int64_t columns) {
-  if (columns <= 4 || code.type == 'd') return false;
-  if (!is_complex<T>) return columns >= 16 || a.stored() > 2 * a.order();
-  if (columns < 8 && a.stored() > 12 * a.order()) return true;  // else long rows are read two to four times
-  return ((code.op == 't' || code.op == 'c') && a.stored() > 3 * a.order()) || in_no_order(a);
-}
-
-// Y := inverse(op(A)) * alpha*B through a copy by rows, some columns at a time: an entry then meets them all in a
-// vector or two. False, with nothing done, without memory for it.
-template <class T, class Matrix>
-bool solve_by_rows(Code code, const Matrix& a, T alpha, Range columns, View<const T, false> b, View<T, false> y) {
-  const int64_t ld = std::min<int64_t>(columns.count, 2 * line_columns<T>);
-  const WorkArray<T> copy(a.order() * ld);
-  if (!copy) return false;
-  const View<T, true> copies{copy.data(), ld};
-  for (int64_t first = columns.first; first < columns.end(); first += ld) {
-    const Range some{0, std::min(ld, columns.end() - first)};
-    const auto from = b.from_column(first);
-    const auto to = y.from_column(first);
-    columns_to_rows(from.data, from.ld, a.order(), some.count, copy.data(), ld, some.count);
-    scale(alpha, copies, {0, a.order()}, some);
-    solve_columns(code, of_any_index(a), some, copies);
-    rows_to_columns<Into::set>(copy.data(), ld, a.order(), some.count, to.data, to.ld);
-  }
-  return true;
 }
 
 // Y := alpha * inverse(op(A)) * B, also in place: solve_mine(columns) does it for those of one thread.
@@ -473,11 +350,32 @@ void share_solves(Code code, const Shape& a, const T& alpha, const View<const T,
 }
 template <class T, class Matrix, bool by_rows>
 void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
+  const bool spread = code.op == 't' || code.op == 'c';
+  constexpr int line = line_columns<T>;
+  const auto together = [&](int64_t width, T* data, int64_t ld) {
+    const auto solve = [&, a = of_any_index(a)]<int columns>(Columns<columns>) {
+      with_vectors<32, std::min<int>(columns * sizeof(T), 64)>([=]<int bytes> {
+        if (spread) solve_loop<true>(Vectors<bytes, T, columns>(), code, a, data, ld);
+        else solve_loop<false>(Vectors<bytes, T, columns>(), code, a, data, ld);
+      });
+    };
+    width < line ? solve(Columns<line / 2>()) : width == line ? solve(Columns<line>()) : solve(Columns<2 * line>());
+  };
+  const auto apart = [&](int64_t left, View<T, by_rows> to) {
+    for (int64_t c = 0; c < left; ++c) {
+      T* const column = &to(0, c);
+      if constexpr (!by_rows) solve_vector(code, a, column);
+      else spread ? solve_column<true>(code, a, column, to.ld, 0) : solve_column<false>(code, a, column, to.ld, 0);
+    }
+  };
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    if constexpr (!by_rows && !std::is_same_v<T, cdouble>)
-      if (worth_copying_by_rows<T>(code, a, mine.count) && solve_by_rows(code, a, alpha, mine, b, y)) return;
-    copy_scaled(alpha, b, y, a.order(), mine);
-    solve_columns(code, a, mine, y);
+    if (code.type == 'd') {
+      copy_scaled(alpha, b, y, a.order(), mine);
+      return solve_diagonal(code, a, mine, y);
+    }
+    const int64_t least =
+        vector_bytes() > 16 ? by_rows || is_complex<T> ? 2 : 3 : INT64_MAX;  // old processors go column by column
+    solve_together(alpha, b, y, a.order(), mine, least, line / 2, 2 * line, together, apart);
   });
 }
 

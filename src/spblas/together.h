@@ -2,6 +2,8 @@
 // vector or two.
 #pragma once
 
+#include <bit>
+
 #include "common/builds.h"
 #include "common/work.h"
 #include "spblas/engine.h"
@@ -14,38 +16,54 @@ int64_t step_of(int64_t columns) {
   return columns == 1 ? 1 : line_columns<T>;
 }
 
-// Copies some rows into work memory, where they lie together.
-template <class T>
-void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T* copy) {
-  const int64_t step = step_of<T>(columns);
-  columns_to_rows(&x(rows.first, 0), x.ld, rows.count, columns, copy, step, step);
-  if (factor != T(1)) scaled_lines<Into::set>(factor, copy, step, copy, step, rows.count, step);
+// Copies some rows into work memory, where they lie together. Zeros fill them up.
+template <class T, bool by_rows>
+void copy_rows(const T& factor, View<const T, by_rows> x, Range rows, int64_t columns, T* copy, int64_t step) {
+  if constexpr (by_rows) {
+    std::fill_n(copy, rows.count * step, T(0));
+    scaled_lines<Into::set>(factor, &x(rows.first, 0), x.ld, copy, step, rows.count, columns);
+  } else {
+    columns_to_rows(&x(rows.first, 0), x.ld, rows.count, columns, copy, step, step);
+    if (factor != T(1)) scaled_lines<Into::set>(factor, copy, step, copy, step, rows.count, step);
+  }
 }
 
-template <class T>
-void copy_back(const T* copy, int64_t rows, int64_t columns, View<T, false> y) {
-  rows_to_columns<Into::set>(copy, step_of<T>(columns), rows, columns, y.data, y.ld);
+template <class T, bool by_rows>
+void copy_back(const T* copy, int64_t step, int64_t rows, int64_t columns, View<T, by_rows> y) {
+  if constexpr (by_rows) scaled_lines<Into::set>(T(1), copy, step, y.data, y.ld, rows, columns);
+  else rows_to_columns<Into::set>(copy, step, rows, columns, y.data, y.ld);
 }
 
-// y := solved alpha*b for these columns. together(width, data) solves in place rows of step_of(width) elements. Where
-// fewer than `least` are left, or without memory for copies, apart(columns, y) solves them where they lie.
-template <class T, class F, class G>
-void solve_together(const T& alpha, const View<const T, false>& b, const View<T, false>& y, int64_t rows, Range columns,
-                    int64_t least, const F& together, const G& apart) {
-  const int64_t most = std::min<int64_t>(columns.count, line_columns<T>);
-  const WorkArray<T> copy(most < least ? -1 : rows * step_of<T>(most));
+// y := solved alpha*b for these columns. together(width, data, ld) solves in place rows of so many: a power of two from
+// `narrowest` to `widest`. Those that don't lie so go through copies, which zeros fill up. Where fewer than `least` are
+// left, or without memory for copies, apart(columns, y) solves them where they lie.
+template <class T, bool by_rows, class F, class G>
+void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<T, by_rows>& y, int64_t rows,
+                    Range columns, int64_t least, int64_t narrowest, int64_t widest, const F& together,
+                    const G& apart) {
+  const auto width_for = [&](int64_t left) {
+    return std::clamp<int64_t>(std::bit_ceil(static_cast<uint64_t>(left)), narrowest, widest);
+  };
+  WorkArray<T> copy;
   for (int64_t c = columns.first; c < columns.end();) {
-    const int64_t left = columns.end() - c, width = std::min(left, most);
+    const int64_t left = columns.end() - c, width = width_for(left), some = std::min(left, width);
     const auto from = b.from_column(c);
     const auto to = y.from_column(c);
-    if (!copy || width < least) {
+    const bool in_place = by_rows && left >= width;
+    if (left >= least && !in_place && !copy) copy = WorkArray<T>(rows * width);
+    if (left < least || (!in_place && !copy)) {
       copy_scaled(alpha, from, to, rows, {0, left});
       return apart(left, to);
     }
-    copy_rows(alpha, from, {0, rows}, width, copy.data());
-    together(width, copy.data());
-    copy_back(copy.data(), rows, width, to);
-    c += width;
+    if (in_place) {
+      copy_scaled(alpha, from, to, rows, {0, width});
+      together(width, to.data, to.ld);
+    } else {
+      copy_rows(alpha, from, {0, rows}, some, copy.data(), width);
+      together(width, copy.data(), width);
+      copy_back(copy.data(), width, rows, some, to);
+    }
+    c += some;
   }
 }
 
@@ -102,7 +120,8 @@ struct OneVector {
 
   template <bool own, bool mirrored>
   static T entries(T sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    if (__builtin_expect(n >= 32, false)) return sum + long_row<own, mirrored>(n, signs, values, x, factor, y);
+    if (__builtin_expect(n >= 32, false) && vector_bytes() > 16)
+      return sum + long_row<own, mirrored>(n, signs, values, x, factor, y);
     for (int64_t j = 0; j < n; ++j) {
       asm("");  // vectors would take longer to begin
       if (own) sum += signs.own(values[j]) * x[j];
@@ -118,7 +137,7 @@ struct OneVector {
 
   template <bool own, bool mirrored>
   [[gnu::noinline]] static T long_row(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    return with_vectors([=]<int bytes> {
+    return with_vectors<32>([=]<int bytes> {
       T sum = 0;
       using Row = LongRow<bytes, T>;
       if (own) sum = Row::gather(n, signs.own, values, x, typename Row::Cell{}, typename Row::Cell{});
@@ -204,7 +223,7 @@ struct ColumnsApart {
   // value -= what the row gives with x
   void gather(Value& value, int64_t n, Conjugation<T> conjugate, const T* values, const T* x) const {
     if constexpr (columns == 1)
-      if (__builtin_expect(n >= 32, false)) {
+      if (__builtin_expect(n >= 32, false) && vector_bytes() > 16) {
         const T sum = OneVector<T>::template long_row<true, false>(n, {conjugate, conjugate}, values, x, T(0), nullptr);
         value.cell[0] -= C::load(sum);
         return;
@@ -220,7 +239,7 @@ struct ColumnsApart {
   // y -= what the row gives with the value
   void spread(const Value& value, int64_t n, Conjugation<T> conjugate, const T* values, T* y) const {
     if constexpr (columns == 1)
-      if (__builtin_expect(n >= 32, false)) {
+      if (__builtin_expect(n >= 32, false) && vector_bytes() > 16) {
         T factor;
         C::store(factor, -value.cell[0]);
         OneVector<T>::template long_row<false, true>(n, {conjugate, conjugate}, values, nullptr, factor, y);
@@ -236,10 +255,10 @@ struct ColumnsApart {
 };
 
 // Several vectors by rows: an entry meets them all together.
-template <int bytes, class T>
+template <int bytes, class T, int columns = line_columns<T>>
 struct Vectors {
   using C = Cells<T, bytes>;
-  static constexpr int width = line_columns<T>, cells = width / C::elements;
+  static constexpr int width = columns, cells = width / C::elements;
   struct Value {
     typename C::Cell cell[cells];
     Value& operator+=(const Value& other) {

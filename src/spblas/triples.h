@@ -9,6 +9,7 @@
 #include "common/work.h"
 #include "core/service/service.h"
 #include "spblas/cells.h"
+#include "spblas/line_shares.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
@@ -29,7 +30,6 @@ template <class T, class I>
 class Triples : public Shape {
  public:
   static constexpr bool line_is_row = false;
-  static constexpr int64_t few_columns = sizeof(T) == 16 ? 3 : 7;  // four of 16 bytes fill a cache line by rows
 
   Triples(Code code, int64_t rows, int64_t columns, int base, const T* val, const I* rowind, const I* colind,
           const I* nnz)
@@ -44,6 +44,12 @@ class Triples : public Shape {
   int64_t stored() const { return count_; }
   int64_t row(int64_t line) const { return row_[line] - base_; }
   Range cut(int64_t threads, int64_t rank) const { return even_cuts(count_, threads, rank); }
+  Range reach(Range lines, bool own, bool mirrored) const {
+    const Range to = own ? range_of(row_ + lines.first, lines.count) : Range{0, 0};
+    Range all = hull(to, mirrored ? range_of(column_ + lines.first, lines.count) : Range{0, 0});
+    all.first -= all.empty() ? 0 : base_;
+    return all;
+  }
   Share share() const { return {500, ozr_serv_tarvo_cpu() ? 8 : 16}; }
 
   template <class F>
@@ -74,24 +80,23 @@ class Triples : public Shape {
     return ascend;
   }
 
-  // Y += what these lines give for columns that lie apart. In a triangle or on a diagonal the processor learns which
+  // y += what these lines give for one column. In a triangle or on a diagonal the processor learns which
   // entries count, up to tens of thousands, but only from a single branch for each. So one loop does for every test
   // that needs another, and an upper triangle whose entries count twice is the lower one of the transpose.
-  template <class Plan, class Width, class X, class Y>
-  void add_columns(const Plan& plan, Range lines, Width width, X x, Y y) const {
+  template <class Plan, class X, class Y>
+  void add_column(const Plan& plan, Range lines, X x, Y y) const {
     const Part own{column_, row_, plan.own_factor, plan.conjugate_own};
     const Part mirrored{row_, column_, plan.mirrored_factor, plan.conjugate_mirrored};
     constexpr int64_t far = INT64_MAX / 4;
     const int64_t end = plan.square ? this->order_ + base_ : INT64_MAX;
     const int64_t least = plan.stored_diagonal ? 0 : 1;  // the distance from the diagonal
     if (plan.own && plan.mirrored)
-      return plan.side > 0 ? add_both(lines, own, mirrored, least, end, width, x, y)
-                           : add_both(lines, mirrored, own, least, end, width, x, y);
+      return plan.side > 0 ? add_both(lines, own, mirrored, least, end, x, y)
+                           : add_both(lines, mirrored, own, least, end, x, y);
     const Part& part = plan.own ? own : mirrored;
-    const auto add = [&](auto counts) { add_part(lines, part, counts, width, x, y); };
+    const auto add = [&](auto counts) { add_part(lines, part, counts, x, y); };
     if (plan.whole) {
-      if constexpr (Width::most == 1)
-        if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
+      if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
       return add([](int64_t, int64_t) { return true; });
     }
     const int64_t nearest = !plan.side ? 0 : (plan.side > 0) == plan.own ? least : -far;
@@ -120,8 +125,8 @@ class Triples : public Shape {
     C::store(to, C::load(to) + C::times(value, C::load(from)));
   }
 
-  template <class Counts, class Width, class X, class Y>
-  [[gnu::noinline]] void add_part(Range lines, const Part part, Counts counts, Width width, X x, Y y) const {
+  template <class Counts, class X, class Y>
+  [[gnu::noinline]] void add_part(Range lines, const Part part, Counts counts, X x, Y y) const {
     const int64_t base = base_, last = lines.end();
     const T* const val = val_;
 #pragma GCC unroll 4
@@ -129,7 +134,7 @@ class Triples : public Shape {
       const int64_t from = part.from[e], to = part.to[e];
       if (!counts(from, to)) continue;
       const T value = part.factor * part.conjugate(val[e]);
-      for (int c = 0; c < width; ++c) add_product(value, x(from - base, c), y(to - base, c));
+      add_product(value, x(from - base, 0), y(to - base, 0));
     }
   }
 
@@ -168,21 +173,19 @@ class Triples : public Shape {
   }
 
   // The lower triangle. On the diagonal the second part goes nowhere.
-  template <class Width, class X, class Y>
-  [[gnu::noinline]] void add_both(Range lines, const Part own, const Part mirrored, int64_t least, int64_t end,
-                                  Width width, X x, Y y) const {
+  template <class X, class Y>
+  [[gnu::noinline]] void add_both(Range lines, const Part own, const Part mirrored, int64_t least, int64_t end, X x,
+                                  Y y) const {
     const int64_t base = base_, last = lines.end();
     const T* const val = val_;
-    T nowhere[Width::most] = {};
+    T nowhere = 0;
 #pragma GCC unroll 4
     for (int64_t e = lines.first; e < last; ++e) {
       const int64_t i = own.to[e], j = own.from[e];
       if (!((j + least <= i) & (i < end))) continue;
       const T value = own.factor * own.conjugate(val[e]), other = mirrored.factor * mirrored.conjugate(val[e]);
-      for (int c = 0; c < width; ++c) {
-        add_product(value, x(j - base, c), y(i - base, c));
-        add_product(other, x(i - base, c), i == j ? nowhere[c] : y(j - base, c));
-      }
+      add_product(value, x(j - base, 0), y(i - base, 0));
+      add_product(other, x(i - base, 0), i == j ? nowhere : y(j - base, 0));
     }
   }
 

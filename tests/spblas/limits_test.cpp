@@ -191,6 +191,34 @@ TEST(Sparse, EmptySizes) {
   EXPECT_EQ(y, 0);
 }
 
+// A matrix without rows needs none of its arrays.
+TEST(Sparse, NoRows) {
+  const int64_t none = 0, k = 3, lb = 2;
+  const double one = 1, two = 2;
+  const int64_t* const index = nullptr;
+  const double* const val = nullptr;
+  for (const char* descr : {"TLNC", "TUNF", "TLUF", "DLNC"})
+    for (const char* op : {"N", "T"})
+      for (const int64_t n : {0, 1, 5}) {
+        SCOPED_TRACE(::testing::Message() << op << descr << n);
+        std::vector<double> y(k * std::max<int64_t>(n, 1), 7), expected = y;
+        double* const c = y.data();
+        const int64_t ld = std::max<int64_t>(n, 1);
+        entry::csrsm(op, &none, &n, &one, descr, val, index, index, index, c, &ld, c, &ld);
+        entry::cscsm(op, &none, &n, &one, descr, val, index, index, index, c, &ld, c, &ld);
+        entry::bsrsm(op, &none, &n, &lb, &one, descr, val, index, index, index, c, &ld, c, &ld);
+        entry::coosm(op, &none, &n, &one, descr, val, index, index, &none, c, &ld, c, &ld);
+        entry::diasm(op, &none, &n, &one, descr, val, &none, index, &none, c, &ld, c, &ld);
+        entry::skysm(op, &none, &n, &one, descr, val, index, c, &ld, c, &ld);
+        entry::bsrsv(op, &none, &lb, &one, descr, val, index, index, index, c, c);
+        EXPECT_EQ(y, expected);
+      }
+  std::vector<double> y(k, 7);  // the result of the transpose has rows
+  entry::csrmv("T", &none, &k, &one, "GLNF", val, index, index, index, val, &two, y.data());
+  entry::coomv("T", &none, &k, &one, "GLNF", val, index, index, &none, val, &two, y.data());
+  EXPECT_EQ(y, std::vector<double>(k, 28));
+}
+
 // A diagonal matrix that isn't square: rows without a diagonal entry only see beta.
 TEST(Sparse, LongDiagonal) {
   const int64_t m = 5, k = 3;

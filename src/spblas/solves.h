@@ -1,0 +1,181 @@
+// The serial solves of all formats, over the same lines as in engine.h.
+#pragma once
+
+#include "spblas/engine.h"
+#include "spblas/together.h"
+
+namespace ozr::spblas {
+
+// The rows of solve_vector, as long as they ascend: these take no test for each entry. Returns how many that were.
+template <bool spread, bool below, class T, class Matrix>
+[[gnu::noinline]] int64_t solve_ascending(Code code, const Matrix a, T* const y) {
+  constexpr bool forward = below != spread;
+  const bool ones = code.diagonal == 'u';
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+  const int64_t n = a.lines();
+  T* stored = y - a.base();  // for indices as they are
+  asm("" : "+r"(stored));    // or the base is subtracted from each one after all
+  for (int64_t step = 0; step < n; ++step) {
+    const int64_t i = forward ? step : n - 1 - step;
+    const T* diagonal = nullptr;
+    Range side{};
+    if constexpr (spread)
+      if (!a.find_side(below, i, diagonal, side)) return step;
+    T value = y[i];
+    if constexpr (!spread) {
+      const auto gather = [&](int64_t j, T v) __attribute__((always_inline)) { value -= conjugate(v) * stored[j]; };
+      if (!a.template ascending_entries<below>(i, diagonal, gather) || (!ones && !diagonal)) return step;
+    }
+    if (!ones) value = value / conjugate(*diagonal);
+    y[i] = value;
+    if constexpr (spread)
+      a.stored_entries(
+          side, [&](int64_t j, T v) __attribute__((always_inline)) { stored[j] -= conjugate(v) * value; });
+  }
+  return n;
+}
+
+// y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
+// one gathers what is known into the next row, the transposed one spreads each new row over the rest. `loops` hold the
+// columns of a row (together.h), which lie together; the first rows are `done`.
+template <bool spread, class Loops, class T, class Matrix>
+OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix& a, T* y, int64_t ld, int64_t done = 0) {
+  const bool below = code.triangle == 'l', ones = code.diagonal == 'u', forward = below != spread;
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+  const int64_t n = a.lines();
+  for (int64_t step = done; step < n; ++step) {
+    const int64_t i = forward ? step : n - 1 - step;
+    const Range triangle = below ? Range{0, i} : Range{i + 1, n - i - 1};
+    T diagonal = 0;
+    auto value = loops.load(y + i * ld);
+    const auto give = [&](int64_t j, T v) __attribute__((always_inline)) {
+      loops.add(y + j * ld, loops.times(-conjugate(v), value));
+    };
+    const T* stored = nullptr;
+    Range side{};
+    bool ascends = false;  // entries of such rows take no test
+    if constexpr (spread && requires { a.base(); }) ascends = a.find_side(below, i, stored, side);
+    if (ascends) diagonal = *stored;
+    else if (!spread || !ones)
+      a.entries(
+          i, [&](int64_t j, T v) __attribute__((always_inline)) {
+            if (i == j) diagonal += v;
+            else if (!spread && holds(triangle, j)) loops.subtract(value, conjugate(v), y + j * ld);
+          });
+    if (!ones) value = loops.divided(value, conjugate(diagonal));
+    loops.store(y + i * ld, value);
+    if constexpr (spread && requires { a.base(); })
+      if (ascends)
+        a.stored_entries(
+            side, [&](int64_t j, T v) __attribute__((always_inline)) { give(j - a.base(), v); });
+    if (spread && !ascends)
+      a.entries(
+          i, [&](int64_t j, T v) __attribute__((always_inline)) {
+            if (holds(triangle, j)) give(j, v);
+          });
+  }
+}
+
+// The same for one column, whose elements lie a `step` apart.
+template <bool spread, class T, class Matrix>
+[[gnu::noinline]] void solve_column(Code code, const Matrix& a, T* y, int64_t step, int64_t done) {
+  solve_loop<spread>(ColumnsApart<T, 1>(), code, a, y, step, done);
+}
+
+template <class T, class Matrix>
+OZR_INLINE T diagonal_entry(const Matrix& a, int64_t i) {
+  T diagonal = 0;
+  a.entries(
+      i, [&](int64_t j, T v) __attribute__((always_inline)) {
+        if (i == j) diagonal += v;
+      });
+  return diagonal;
+}
+
+// Whether rows have entries of both triangles in no order, so that the processor can't foresee which of them count. A
+// few rows tell. What few entries do is learned all the same.
+template <class Matrix>
+bool in_no_order(const Matrix& a) {
+  constexpr int64_t samples = 16, learned = 35000;
+  if (a.stored() < learned || a.lines() <= samples) return false;
+  int64_t mixed = 0, sorted = 0;
+  for (int64_t s = 0; s < samples; ++s) {
+    const int64_t i = s * (a.lines() - 1) / samples;
+    int64_t rises = 0, falls = 0, below = 0, above = 0, last = -1;
+    a.entries(i, [&](int64_t j, auto) {
+      if (last >= 0) ++(j > last ? rises : falls);
+      below += j<i, above += j> i;
+      last = j;
+    });
+    if (rises + falls > 1) ++(rises && falls && below && above ? mixed : sorted);
+  }
+  return mixed > sorted;
+}
+
+// The same for one vector where rows are in no order. Wrong guesses would cost more than the sums, so no branch depends
+// on it: what doesn't count meets a zero.
+template <class T, class Matrix>
+[[gnu::noinline]] void solve_uneven(Code code, const Matrix a, T* y) {
+  const bool forward = code.triangle == 'l', ones = code.diagonal == 'u';
+  const Conjugation<T> conjugate(code.op == 's');
+  const int64_t n = a.lines();
+  const T zero = 0;
+  const auto nothing = reinterpret_cast<uintptr_t>(&zero);
+  for (int64_t step = 0; step < n; ++step) {
+    const int64_t i = forward ? step : n - 1 - step;
+    const Range triangle = forward ? Range{0, i} : Range{i + 1, n - i - 1};
+    T value = y[i];
+    uintptr_t on_diagonal = 0, count = 0;
+    a.entries(
+        i, [&](int64_t j, const T& v) __attribute__((always_inline)) {
+          uintptr_t inside = -uintptr_t(holds(triangle, j)), here = -uintptr_t(i == j);
+          asm("" : "+r"(inside), "+r"(here));  // or the compiler makes branches of them
+          value -= conjugate(v) *
+                   *reinterpret_cast<const T*>(nothing + (inside & (reinterpret_cast<uintptr_t>(y + j) - nothing)));
+          on_diagonal |= here & reinterpret_cast<uintptr_t>(&v);
+          count -= here;
+        });
+    if (value != value) [[unlikely]] {  // perhaps the zero has met an infinity
+      value = y[i];
+      a.entries(i, [&](int64_t j, T v) {
+        if (holds(triangle, j)) value -= conjugate(v) * y[j];
+      });
+    }
+    if (!ones)
+      value = value / conjugate(count == 1 ? *reinterpret_cast<const T*>(on_diagonal) : diagonal_entry<T>(a, i));
+    y[i] = value;
+  }
+}
+
+// The same solves for a diagonal, which all columns read together.
+template <class T, class Matrix, bool by_rows>
+void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+  for (int64_t i = 0; i < a.lines(); ++i) {
+    const T diagonal = conjugate(diagonal_entry<T>(a, i));
+    const auto row = y.row(i);
+    for (int64_t c = columns.first; c < columns.end(); ++c) row[c] = row[c] / diagonal;
+  }
+}
+
+// The same for one vector, where columns lie apart.
+template <class T, class Matrix>
+void solve_vector(Code code, const Matrix& a, T* y) {
+  const bool spread = code.op == 't' || code.op == 'c', below = code.triangle == 'l';
+  if constexpr (HasBlocks<Matrix>) {
+    const Plan<T> rest({code.op}, T(-1), T(1));
+    const View<T, false> to{y};
+    spread ? a.template solve_blocks<true>(code, rest, to) : a.template solve_blocks<false>(code, rest, to);
+  } else {
+    if (!spread && in_no_order(a)) return solve_uneven(code, a, y);
+    int64_t done = 0;
+    if constexpr (requires { a.base(); }) {
+      if (!spread) done = below ? solve_ascending<false, true>(code, a, y) : solve_ascending<false, false>(code, a, y);
+      else if (code.diagonal != 'u')
+        done = below ? solve_ascending<true, true>(code, a, y) : solve_ascending<true, false>(code, a, y);
+    }
+    spread ? solve_column<true>(code, a, y, 1, done) : solve_column<false>(code, a, y, 1, done);
+  }
+}
+
+}  // namespace ozr::spblas
