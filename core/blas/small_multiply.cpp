@@ -432,8 +432,10 @@ Choice choose_way(const blas::GemmArguments<T>& g, bool in_order) {
     else if (!is_complex<T> && plain_a == plain_b && few * size <= widest_vector)
       consider(Way::copied_dots, 10 + dots + copy(few * g.k));
   }
+  // A team's updates find their operands in other threads' caches, from where they are best fetched once.
+  const bool elsewhere = g.beta != T(0) && g.m * g.n * g.k * size >= 1 << 22 && platform::team_size() > 1;
   if (g.k >= 24)
-    consider(Way::packed, 200 + time(packed_product, g.k * vectors(g.m) * fours(g.n) * parts) +
+    consider(Way::packed, 200 + time(elsewhere ? 0.12 : packed_product, g.k * vectors(g.m) * fours(g.n) * parts) +
                               copy(g.k * (g.m + g.n)) + time(10, fours(g.n) / 4));
   return best;
 }
