@@ -1732,12 +1732,22 @@ TEST(Entry, StagesAroundASchurComplementFindDigitsThatWereLostBetweenThem) {
   DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_GENERAL, rows}, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
   s.perm = {0, 0, 0, 1};
   s.random_right_sides(1);
-  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.maxfct = 2;
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  for (const int factor : {2, 1}) {
+    s.mnum = factor;
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+  }
   const float schur = s.x[0];
   for (const float load : {1, 3, 7}) {
     s.b = {load, 0, 0, 0};
     ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
-    s.b[3] = s.x[3] / schur;
+    const float reduced = s.x[3];
+    s.mnum = 2;  // whose stages are others
+    s.b = {0, load, 0, 5};
+    ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+    s.mnum = 1;
+    s.b = {load, 0, 0, reduced / schur};
     ASSERT_EQ(s.run(OZR_SOLVER_BACKWARD), 0);
     // The third equation gives x2 = 1.197 / 0.06645 x0, and the last one x3.
     const double ratio = (-1.126F + 6.863F * (double{1.197F} / 0.06645F)) / 0.02488F;
