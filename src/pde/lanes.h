@@ -54,13 +54,13 @@ auto with_lanes(Body body) {
   else return simd::run_sse(inlined);
 }
 
-// solve.operator()<G>(first line) for groups of 8, 4 and 1 lines, as far as one register holds them. Without AVX2 each
-// line goes alone.
+// solve.operator()<G>(first line) for groups of 8, 4, 2 and 1 lines, as far as one register holds them. Without AVX2
+// each line goes alone.
 template <class T, int G = most_lanes, class Solve>
 void in_groups(int64_t first, int64_t count, Solve solve) {
   if (G == 1 || (vector_bytes() > 16 && G * int{sizeof(T)} <= vector_bytes()))
     for (; count >= G; first += G, count -= G) solve.template operator()<G>(first);
-  if constexpr (G > 1) in_groups<T, (G > 4 ? 4 : 1)>(first, count, solve);
+  if constexpr (G > 1) in_groups<T, G / 2>(first, count, solve);
 }
 
 // The same for the chunk first .. last of the lines start .. end-1. Wherever chunks meet, groups of the widest kind
