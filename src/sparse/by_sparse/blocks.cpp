@@ -1,4 +1,4 @@
-// Kernels of block products: sizes up to 8 are constants where all three blocks lie alike.
+// Kernels of block products: sizes up to 8 but 7 are constants where all three blocks lie alike.
 #include "sparse/by_sparse/blocks.h"
 
 #include "common/builds.h"
@@ -40,7 +40,7 @@ BlockProduct<T>::BlockProduct(int64_t size, int a_layout, int b_layout, int c_la
   if (swapped_) std::swap(shape_.a_by_rows, shape_.b_by_rows);
   if (shape_.a_by_rows && shape_.b_by_rows)
     with_constant_size(size, [&](auto constant) {
-      if constexpr (constant() > 1) kernel_ = alike<constant(), T>;
+      if constexpr (constant() > 1 && constant() != 7) kernel_ = alike<constant(), T>;
     });
 }
 

@@ -108,7 +108,7 @@ void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> 
 template <int bytes, bool blocks, class T, class I>
 void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   constexpr int64_t each = bytes / sizeof(T);
-  constexpr int most = is_complex<T> ? std::min(8, vector_registers<bytes> * 3 / 8) : 8;
+  constexpr int most = 6;
   const int64_t vectors = (p.columns + each - 1) / each, tiles = (vectors + most - 1) / most;
   const int64_t narrow = vectors / tiles, wide_tiles = vectors % tiles;
   const int64_t run = tiles == 1 ? rows.count : 1;  // rows that one tile goes through before the next

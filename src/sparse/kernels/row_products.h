@@ -104,8 +104,7 @@ OZR_INLINE void multiply_complex_rows(const Rows<T, I> a, Range rows, const Vect
 template <int Size, bool by_rows, class T, class I>
 [[gnu::noinline]] void multiply_small_blocks(const Rows<T, I>& matrix, Range rows, const VectorProduct<T> p) {
   const Rows<T, I> a = matrix;
-  if constexpr (is_complex<T>)
-    return with_vectors<16, 32>([&]<int> { multiply_complex_rows<Size, by_rows>(a, rows, p); });
+  if constexpr (is_complex<T>) return with_vectors<32>([&]<int> { multiply_complex_rows<Size, by_rows>(a, rows, p); });
   for (int64_t i = rows.first; i < rows.end(); ++i) {
     T minus[Size] = {};
     for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
@@ -145,8 +144,9 @@ void multiply_large_blocks(const Rows<T, I>& a, Range rows, const VectorProduct<
 
 template <class T, class I>
 void multiply_blocks(const Rows<T, I>& a, Range rows, const VectorProduct<T>& p) {
+  if (is_complex<T> && vector_bytes() == 16) return multiply_large_blocks(a, rows, p);
   with_constant_size(a.block_size, [&](auto size) {
-    if constexpr (size == 0) multiply_large_blocks(a, rows, p);
+    if constexpr (size < 2 || size == 7) multiply_large_blocks(a, rows, p);  // 1 and 7 are rare
     else if (a.block_layout == 0) multiply_small_blocks<size, true>(a, rows, p);
     else multiply_small_blocks<size, false>(a, rows, p);
   });

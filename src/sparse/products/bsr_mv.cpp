@@ -8,7 +8,8 @@ namespace ozr::sparse {
 
 template <class T, class I>
 void BlockProcedures<T, I>::multiply(const Rows<T, I>& a, Range rows, const VectorProduct<T>& product) {
-  multiply_blocks(of_any_index(a), rows, product);
+  if constexpr (is_complex<T>) multiply_blocks(of_any_index(a), rows, product);
+  else multiply_blocks(a, rows, product);  // small blocks are read as fast as their indices
 }
 
 template <class T, class I>
