@@ -53,9 +53,7 @@ OZR_HOT double largest_square(const T* x, int64_t n, double scale) {
 }
 
 // Sums run in lanes, which the compiler may not make by itself.
-constexpr int lanes = 16, few_lanes = 4;  // those at the end of a column
-template <class T>
-constexpr bool takes_few = sizeof(T) < 16;  // long ones are as fast one by one
+constexpr int lanes = 16;
 inline double total(const double (&part)[lanes]) {
   double sum = 0;
   for (double p : part) sum += p;
@@ -67,8 +65,6 @@ OZR_HOT double sum_of_squares(const T* x, int64_t n, double scale) {
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) part[l] += square(x[i + l], scale);
-  for (; takes_few<T> && i + few_lanes <= n; i += few_lanes)
-    for (int l = 0; l < few_lanes; ++l) part[l] += square(x[i + l], scale);
   for (; i < n; ++i) part[0] += square(x[i], scale);
   return total(part);
 }
@@ -78,8 +74,6 @@ OZR_HOT double sum_of_moduli(const T* x, int64_t n, double scale) {
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) part[l] += modulus(x[i + l], scale);
-  for (; takes_few<T> && i + few_lanes <= n; i += few_lanes)
-    for (int l = 0; l < few_lanes; ++l) part[l] += modulus(x[i + l], scale);
   for (; i < n; ++i) part[0] += modulus(x[i], scale);
   return total(part);
 }
@@ -99,8 +93,6 @@ OZR_HOT double add_and_sum_moduli(const T* __restrict x, int64_t n, double scale
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) add(i, l);
-  for (; takes_few<T> && i + few_lanes <= n; i += few_lanes)
-    for (int l = 0; l < few_lanes; ++l) add(i, l);
   for (; i < n; ++i) add(i, 0);
   return total(part);
 }
