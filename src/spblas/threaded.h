@@ -103,7 +103,8 @@ bool product_of_lines(const Plan<T>& plan, const Matrix& a, View<const T, by_row
           copied.include({0, length});
           some.count = lines.end() - some.first;
         } else {
-          const Range rows = a.reach(some, plan.own, plan.mirrored);
+          const bool diagonal = Matrix::line_is_row && plan.ones;  // which each line adds for itself
+          const Range rows = a.reach(some, plan.own || diagonal, plan.mirrored);
           stays = rows.empty() || (own.first <= rows.first && rows.end() <= own.end());
           if (!stays) copied.include(rows);
         }

@@ -247,6 +247,29 @@ TEST(Sparse, LongDiagonal) {
   EXPECT_EQ(c, (std::vector<double>{2, 2, 3, 3}));
 }
 
+// Ones on the diagonal count also where threads have lines whose entries all lie in one far row of the result.
+TEST(Sparse, OnesOfLinesThatReachElsewhere) {
+  const int64_t n = 4000, lb = 2, blocks = n / lb, middle = n / 2;
+  const double one = 1, zero = 0;
+  const AllThreads all;
+  const Threads use(4);
+  for (const int64_t columns : {1, 3}) {
+    const std::vector<double> values(n * lb, 1.0), x(n * columns, 1.0);
+    const std::vector<int64_t> index(n, middle), block_index(blocks, middle / lb);
+    std::vector<int64_t> start(n + 1);
+    std::iota(start.begin(), start.end(), 0);
+    std::vector<double> y(n * columns), z = y, expected(n * columns, 1.0);
+    std::fill_n(&expected[middle * columns], columns, double(n - middle));
+    entry::csrmm("T", &n, &columns, &n, &one, "TLUC", values.data(), index.data(), start.data(), &start[1], x.data(),
+                 &columns, &zero, y.data(), &columns);
+    EXPECT_EQ(y, expected) << columns;
+    std::fill_n(&expected[(middle + 1) * columns], columns, double(n - middle - 1));
+    entry::bsrmm("T", &blocks, &columns, &blocks, &lb, &one, "TLUC", values.data(), block_index.data(), start.data(),
+                 &start[1], x.data(), &columns, &zero, z.data(), &columns);
+    EXPECT_EQ(z, expected) << columns;
+  }
+}
+
 // A symmetric matrix that isn't square: what lies beyond the square has no place in the result.
 TEST(Sparse, LongSymmetric) {
   const int64_t order = 6, n = 2, ld = 20;
