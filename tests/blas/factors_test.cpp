@@ -26,6 +26,11 @@ TYPED_TEST(Factors, ThatAreNoNumbersShow) {
       {"gemv", [&](T* y) { entry::gemv("T", &n, &n, &plain, a.data(), &n, x.data(), &one, &nan, y, &two); }},
       {"gbmv",
        [&](T* y) { entry::gbmv("N", &n, &n, &one, &one, &plain, a.data(), &three, x.data(), &one, &nan, y, &two); }},
+      {"sbmv",
+       [&](T* y) {
+         if constexpr (is_complex<T>) entry::hbmv("U", &n, &one, &plain, a.data(), &two, x.data(), &one, &nan, y, &two);
+         else entry::sbmv("U", &n, &one, &plain, a.data(), &two, x.data(), &one, &nan, y, &two);
+       }},
       {"symv", [&](T* y) { entry::symv("U", &n, &plain, a.data(), &n, x.data(), &one, &nan, y, &two); }},
       {"spmv", [&](T* y) { entry::spmv("L", &n, &plain, a.data(), x.data(), &one, &nan, y, &two); }},
       {"syrk", [&](T* c) { entry::syrk("U", "N", &n, &none, &plain, a.data(), &n, &nan, c, &n); }, true},
