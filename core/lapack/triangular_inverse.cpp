@@ -21,7 +21,13 @@ void invert_triangle(void (*published)(...), ozr_letter uplo, ozr_letter diag, o
   constexpr int64_t least = 8, most = 80, together = 32;  // as measured
   const int64_t n = *size;
   const bool upper = is(uplo, 'U'), unit = is(diag, 'U');
-  if (n < least || n > most || *lda < n || !(upper || is(uplo, 'L')) || !(unit || is(diag, 'N')))
+  const auto has_numbers = [&] {  // the published routine can take 1 / NaN for 0
+    for (int64_t k = 0; k < n; ++k)
+      if (const T pivot = a[k * (*lda + 1)]; pivot != pivot) return false;
+    return true;
+  };
+  if ((n < least && (*lda < n || has_numbers())) || n > most || *lda < n || !(upper || is(uplo, 'L')) ||
+      !(unit || is(diag, 'N')))
     return core::call_lapack(published, uplo, diag, size, a, lda, info);
   *info = 0;
   for (int64_t k = 0; k < n && !unit; ++k)

@@ -140,6 +140,10 @@ TYPED_TEST(Drivers, InversesOfSmallTriangles) {
         a(2, 2) = 0;
         entry::trtri(&uplo, "N", &n, a.ptr(), &n, &info);
         EXPECT_EQ(info, 3);
+        a(2, 2) = std::numeric_limits<real_t<T>>::quiet_NaN();
+        entry::trtri(&uplo, "N", &n, a.ptr(), &n, &info);
+        for (int64_t i = uplo == 'U' ? 0 : 2; i < (uplo == 'U' ? 3 : n); ++i)
+          EXPECT_TRUE(std::isnan(std::real(a(i, 2))));
       }
 }
 
