@@ -25,7 +25,7 @@ inline constexpr RungRow rungs[] = {
     // his type, a new analysis of these values, the usual settings
     {AnalysisOf::renewed, ScalesOf::analysis, EngineOf::analysis},
     // in single precision, in place of the next three: his type, by a solver in double precision
-    {AnalysisOf::last, ScalesOf::units, EngineOf::wider},
+    {AnalysisOf::last, ScalesOf::analysis, EngineOf::wider},
     // a general matrix, scales from 1, the pivoting engine
     {AnalysisOf::general, ScalesOf::one, EngineOf::pivoting, true},
     // the same with the scales of a matching

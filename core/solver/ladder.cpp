@@ -237,8 +237,10 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
     analysis.prepared.copy(a.values.data(), attempt.values());
   }
   attempt.forget();
-  const ScalesOf usual = row_of(attempt.rung).scales,
-                 from = usual == ScalesOf::one && attempt.keeps_units ? ScalesOf::units : usual;
+  // Without its marked rows a matrix can be nearly singular, and their matching far from the units of whole solutions.
+  const bool misses_marked = attempt.rung == Rung::wider && own.settings.schur;
+  const ScalesOf usual = row_of(attempt.rung).scales;
+  const ScalesOf from = misses_marked || (usual == ScalesOf::one && attempt.keeps_units) ? ScalesOf::units : usual;
   double largest;
   const int error = analysis.prepared.find_scales(from, attempt.scales, attempt.values(), largest);
   return error ? error : factor(attempt, largest, output);

@@ -1370,6 +1370,22 @@ TEST(Entry, SolvesSixteenRightSidesInSinglePrecision) {
   EXPECT_LT(a.backward_error(s.b, s.x), rounding);
 }
 
+// An equation without entries doesn't spoil the units of the others.
+TEST(Entry, SolvesBesideAnEmptyEquationInSinglePrecision) {
+  SparseSystem<float> a{OZR_SOLVER_REAL_GENERAL, {}};
+  a.rows = {{{1, 0}, {3, 0.499030352f}, {5, 0.977074623f}},
+            {{0, 0}, {1, 0}, {2, 0}, {5, 0}},
+            {{1, 0}, {2, -0.639146209f}, {3, -0.320990413f}, {5, -0.954166055f}},
+            {{2, 0.624892473f}, {4, 0.0278169531f}},
+            {{0, 0.0296469796f}, {3, 0.656464994f}, {5, -0.331238925f}},
+            {{1, 0}, {4, -0.995838225f}}};
+  DirectSolver<int32_t, float> s(a);
+  s.random_right_sides(1);
+  s.b = {1, 0, 1, 0, 1, 0};
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+}
+
 // Nearly singular: free, but for rounding.
 TEST(Entry, TriesWhetherComplexSolutionsHoldUp) {
   const double l = 22642161496611.629, m = 2294240126.9626408;
