@@ -217,6 +217,9 @@ struct power {
     } else if (exponent == T(0)) {  // as for real numbers, 0 among them
       r = 1;
       return;
+    } else if (exponent == T(0.5)) {  // the way over the logarithm makes NaN of infinite parts
+      r = std::sqrt(a);
+      return;
     } else if (a == T(0) && !(exponent.real() > 0)) {
       report(exponent.real() < 0 ? pole : outside_domain, &a);
     }

@@ -353,6 +353,13 @@ TEST(VectorMath, LargeComplexPowersKeepTheirDigits) {
   cdouble square;
   ozr_zpk_zpower(1, &huge, 2, &square);
   EXPECT_LE(std::abs(square / (huge * huge) - 1.0), 1e-15);
+
+  constexpr double infinite = std::numeric_limits<double>::infinity();
+  for (const cdouble a : {cdouble(infinite, 5), cdouble(-infinite, 5), cdouble(5, -infinite)}) {
+    cdouble root;
+    ozr_zpk_zpower(1, &a, 0.5, &root);
+    EXPECT_EQ(root, std::sqrt(a));
+  }
 }
 
 TEST(VectorMathThreads, LoweredToWhatTheVectorKeepsBusy) {
