@@ -111,7 +111,7 @@ struct View {
   int64_t ld = 0;
   Row row(int64_t i) const { return {data + (by_rows ? i * ld : i), ld}; }
   T& operator()(int64_t i, int64_t c) const { return row(i)[c]; }
-  View from_column(int64_t c) const { return {&(*this)(0, c), ld}; }
+  View from_column(int64_t c) const { return {data + (by_rows ? c : c * ld), ld}; }  // also of no rows
 };
 
 template <class Matrix, class T>
