@@ -16,6 +16,9 @@ namespace ozr::core {
 namespace {
 
 TEST(DataCall, StaysWhereItsDataWereWritten) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "a checked read takes as long as one from another cache";
+#endif
   const int32_t kept = ozr_core_whole_teams()->exchange(0);  // tests take all threads otherwise
   std::vector<double> x(100'000);
   const auto threads = [&] { return DataCall(8, {Elements::vector(std::ssize(x), x.data(), 1)}).threads(); };
