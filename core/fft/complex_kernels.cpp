@@ -57,11 +57,10 @@ void complex_rows_out(const Complex<R>* in, Complex<R>* out, Step in_0, Step in_
   // Threads that share the lines have few each, which don't crowd their caches.
   const dft_node* top = node;
   while (top->parent) top = top->parent;
-  if (top->thread_limit > 1)
-    return line_plan<R>(node).transform(complex_lines(in, *in_0, *in_1), complex_lines(out, *out_0, *out_1), *count,
-                                        backward, scale<R>(node, backward), work);
-  const Grid lines{2, {node->length, *count}, {2 * *in_0, 2 * *in_1}, {2 * *out_0, 2 * *out_1}};
-  transform_axis<R>(lines, 0, node, reals(in), reals(out), backward, work);
+  const auto from = complex_lines(in, *in_0, *in_1);
+  const auto to = complex_lines(out, *out_0, *out_1);
+  if (top->thread_limit > 1) line_plan<R>(node).transform(from, to, *count, backward, scale<R>(node, backward), work);
+  else transform_lines<R>(node, from, to, *count, backward, work);
 }
 template <class R>
 void complex_rows(Complex<R>* data, Step s0, Step s1, Step count, Line line, Node node, int32_t* status, void* work) {

@@ -332,7 +332,7 @@ extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   else if (one_chain) fft->backward = fft->forward;
   if (status == OZR_FFT_SUCCESS) {
     fft->small_forward = SmallTransform::of(fft->forward, fft->kind, false);
-    fft->small_backward = SmallTransform::of(fft->backward, fft->kind, true, &fft->small_forward);
+    fft->small_backward = SmallTransform::of(fft->backward, fft->kind, true);
   }
   return status;
 }

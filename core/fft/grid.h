@@ -35,8 +35,6 @@ struct Grid {
     ++g.rank;
     return g;
   }
-  // Whether the lines are those of one transform, and not of a batch.
-  bool one_transform(const dft_node* node) const { return rank <= node->rank || length[rank - 1] == 1; }
   Grid at_output() const { return with(out, out); }  // both sides as the output
   Grid at_input() const { return with(in, in); }
   Grid with(const int64_t* in_steps, const int64_t* out_steps) const {
@@ -152,12 +150,6 @@ struct Neighbours {
       if (d != axis && d != next && lines.count < few && follows) lines.count *= std::exchange(rest.length[d], 1);
     }
   }
-  // The nearest dimension that is left; -1 if there is none.
-  int other(int from) const {
-    Grid g = rest;
-    if (next >= 0) g.length[next] = 1;
-    return g.nearest(axis, from);
-  }
   template <class Visit>
   OZR_INLINE void each(int from, Visit visit) {
     each_position(rest, from, axis, next, [&](int64_t in, int64_t out) {
@@ -176,19 +168,6 @@ OZR_INLINE void each_group(const Grid& grid, int from, int axis, int64_t enough,
   const int longer = count < enough ? grid.nearest(axis, from, count + 1) : -1;
   if (longer >= 0) Neighbours(grid, from, axis, longer).each(from, visit);
   else nearest.each(from, visit);
-}
-
-// The real lines along `axis` where that has one point, for every position of the dimensions after it.
-template <class R>
-void scale_points(const Grid& g, int axis, const R* in, R* out, int64_t gap, R scale) {
-  Neighbours nearest(g, axis, axis, g.nearest(axis, axis));
-  const int other = nearest.other(axis);
-  const int64_t rows = other < 0 ? 1 : std::exchange(nearest.rest.length[other], 1);
-  const int64_t in_stride = other < 0 ? 0 : g.in[other], out_stride = other < 0 ? 0 : g.out[other];
-  nearest.each(axis, [&](const LineGroup& l) {
-    scale_points<R>({in + l.in, in_stride, l.in_distance}, {out + l.out, out_stride, l.out_distance}, gap, rows,
-                    l.count, scale);
-  });
 }
 
 // Which packed order a line of a real backward transform has between the passes: its real lines hold no gaps unless

@@ -64,10 +64,6 @@ struct Group {
   static void load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swap);
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale);
 
-  // Copies n rows of runs, which begin `distance` apart and fill at most two vectors each. Where the imaginary parts
-  // lie apart, each run has a second one there.
-  static void copy_runs(Lines<const R> from, int64_t n, int64_t runs, int64_t reals, Lines<R> to);
-
   static void multiply(R* x, int64_t n, const std::complex<R>* factors);
   // x[k] *= lane_factors[k] * group_factors[k]
   static void twist(R* x, int64_t n, const R* lane_factors, const std::complex<R>* group_factors);

@@ -16,40 +16,27 @@ void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int
   Grid pairs = g;
   pairs.length[d] = (g.length[d] - 1) / 2, pairs.in[d] *= 2, pairs.out[d] *= 2;
   if (pairs.length[d] == 0) return;
-  const LinePlan<R>& plan = line_plan<R>(node);
-  const auto side = [&](int64_t imaginary) {
-    return imaginary == 1 ? Elements{plan.length(), 2} : Elements{plan.length(), 1, imaginary};
-  };
-  // Where the parts of a number lie apart, short lines are no quicker than others.
-  const int64_t enough = g.out[d] == 1 ? plan.enough_neighbours() : RealPlan<R>::enough_neighbours();
-  each_lines(pairs, d, axis, enough, in + in_first, side(g.in[d]), out + out_first, side(g.out[d]), node, work,
-             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
-               plan.transform(from, to, count, backward, scale<R>(node, backward), work);
-             });
+  transform_axis<R>(pairs, axis, node, in + in_first, out + out_first, backward, work, d, g.in[d], g.out[d]);
 }
 
 // Real lines along dimension d, whose spectra have an order.
 template <class R>
 void rows_forward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
-  const int64_t n = node->length;
-  if (n == 1) return scale_points<R>(g, d, in, out, format == packed_with_gaps ? g.out[d] : 0, scale<R>(node, false));
-  each_lines(g, d, d, plan.enough_neighbours(), in, {n, 1}, out, {packed_places(format, n), 1}, node, work,
-             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
-               plan.forward({from.at, from.stride, from.distance, g.one_transform(node)}, to.at, to.distance,
-                            HalfLayout::packed(format, n, to.stride), count, scale<R>(node, false), work);
-             });
+  const HalfLayout layout = HalfLayout::packed(format, node->length, g.out[d]);
+  each_group(g, d, d, plan.enough_neighbours(), [&](const LineGroup& l) {
+    plan.forward({in + l.in, g.in[d], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
+                 scale<R>(node, false), work);
+  });
 }
 template <class R>
 void rows_backward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
-  const int64_t n = node->length;
-  if (n == 1) return scale_points<R>(g, d, in, out, 0, scale<R>(node, true));
-  each_lines(g, d, d, plan.enough_neighbours(), in, {packed_places(format, n), 1}, out, {n, 1}, node, work,
-             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
-               plan.backward(from.at, from.distance, HalfLayout::packed(format, n, from.stride),
-                             {to.at, to.stride, to.distance, g.one_transform(node)}, count, scale<R>(node, true), work);
-             });
+  const HalfLayout layout = HalfLayout::packed(format, node->length, g.in[d]);
+  each_group(g, d, d, plan.enough_neighbours(), [&](const LineGroup& l) {
+    plan.backward(in + l.in, l.in_distance, layout, {out + l.out, g.out[d], l.out_distance}, l.count,
+                  scale<R>(node, true), work);
+  });
 }
 
 template <class R>
@@ -127,14 +114,12 @@ int32_t packed_batch_backward(Node node, R* data, int64_t count, void* work) {
 template <class R>
 void packed_rows_forward(R* data, Step s0, Step s1, Step count, Line, Node node, int32_t*, void* work) {
   const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, *s0);
-  real_plan<R>(node).forward({data, *s0, *s1, node->howmany == 1}, data, *s1, layout, *count, scale<R>(node, false),
-                             work);
+  real_plan<R>(node).forward({data, *s0, *s1}, data, *s1, layout, *count, scale<R>(node, false), work);
 }
 template <class R>
 void packed_rows_backward(R* data, Step s0, Step s1, Step count, Line, Node node, int32_t*, void* work) {
   const HalfLayout layout = HalfLayout::packed(inner_format(node), node->length, *s0);
-  real_plan<R>(node).backward(data, *s1, layout, {data, *s0, *s1, node->howmany == 1}, *count, scale<R>(node, true),
-                              work);
+  real_plan<R>(node).backward(data, *s1, layout, {data, *s0, *s1}, *count, scale<R>(node, true), work);
 }
 
 // The lines of dimension 0 between the passes of a backward transform have the same orders here and there.

@@ -41,24 +41,20 @@ class Outside {
 template <class R>
 void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
-  const int64_t n = node->length;
-  if (n == 1) return scale_points<R>(g, 0, in, out, 1, scale<R>(node, false));
-  each_lines(g, 0, 0, plan.enough_neighbours(), in, {n, 1}, out, {n / 2 + 1, 2}, node, work,
-             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
-               plan.forward({from.at, from.stride, from.distance, g.one_transform(node)}, to.at, to.distance,
-                            HalfLayout::complex(n, to.stride / 2), count, scale<R>(node, false), work);
-             });
+  const HalfLayout layout = HalfLayout::complex(node->length, g.out[0] / 2);
+  each_group(g, 0, 0, plan.enough_neighbours(), [&](const LineGroup& l) {
+    plan.forward({in + l.in, g.in[0], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
+                 scale<R>(node, false), work);
+  });
 }
 template <class R>
 void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
-  const int64_t n = node->length;
-  if (n == 1) return scale_points<R>(g, 0, in, out, 0, scale<R>(node, true));
-  each_lines(g, 0, 0, plan.enough_neighbours(), in, {n / 2 + 1, 2}, out, {n, 1}, node, work,
-             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
-               plan.backward(from.at, from.distance, HalfLayout::complex(n, from.stride / 2),
-                             {to.at, to.stride, to.distance, g.one_transform(node)}, count, scale<R>(node, true), work);
-             });
+  const HalfLayout layout = HalfLayout::complex(node->length, g.in[0] / 2);
+  each_group(g, 0, 0, plan.enough_neighbours(), [&](const LineGroup& l) {
+    plan.backward(in + l.in, l.in_distance, layout, {out + l.out, g.out[0], l.out_distance}, l.count,
+                  scale<R>(node, true), work);
+  });
 }
 
 // One transform, or `count` interleaved ones. Where the spectrum would overwrite real data still to be read, it grows
@@ -186,7 +182,7 @@ int32_t real_batch_backward_out(Node node, const Complex<R>* in, R* out, int64_t
 template <class R>
 void real_rows_out(const R* in, Complex<R>* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count, Line,
                    Node node, int32_t*, void* work) {
-  real_plan<R>(node).forward({in, *in_0, *in_1, node->howmany == 1}, reinterpret_cast<R*>(out), 2 * *out_1,
+  real_plan<R>(node).forward({in, *in_0, *in_1}, reinterpret_cast<R*>(out), 2 * *out_1,
                              HalfLayout::complex(node->length, *out_0), *count, scale<R>(node, false), work);
 }
 
@@ -194,7 +190,7 @@ template <class R>
 void real_lines_out(const Complex<R>* in, R* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count, Node node,
                     void* work) {
   real_plan<R>(node).backward(reinterpret_cast<const R*>(in), 2 * *in_1, HalfLayout::complex(node->length, *in_0),
-                              {out, *out_0, *out_1, node->howmany == 1}, *count, scale<R>(node, true), work);
+                              {out, *out_0, *out_1}, *count, scale<R>(node, true), work);
 }
 
 template <class R>

@@ -27,7 +27,6 @@ struct Numbers {
   int64_t count;
 
   Lines<R> lines() const { return count == 1 ? Lines<R>{x, 2, 0} : Group<R>::as_lines(x); }
-  R* number(int64_t k) const { return x + (count == 1 ? 2 * k : Group<R>::reals(k)); }
 
   // Both begin with number 1.
   void load(Lines<const R> in, int64_t n) const {
@@ -252,42 +251,9 @@ int64_t transform_short_reals(int64_t n, const R* in, int64_t in_step, R* out, i
   return done;
 }
 
-// Two real lines are the parts of a complex one: its values k and m - k give value k of both lines. Those of the second
-// line follow the first one's.
-template <bool backward, class Number>
-void part_all(Number* x, int64_t m) {
-  if (backward) std::reverse(x + m / 2 + 1, x + m);
-  for (int64_t k = 1; k < m - k; ++k) {
-    const Number a = x[k], b = x[m - k];
-    if constexpr (backward) x[k] = a - minus_i(b), x[m - k] = conj(a + minus_i(b));
-    else x[k] = a + conj(b), x[m - k] = minus_i(a - conj(b));
-  }
-  if (!backward) std::reverse(x + m / 2 + 1, x + m);
-}
-
 bool without_gaps(const HalfLayout& layout) { return layout.step == 2 && layout.imaginary == 1; }
 
-template <class R>
-OZR_INLINE void scale_row(const R* from, int64_t from_distance, R* to, int64_t to_distance, int64_t gap, int64_t count,
-                          R scale) {
-  for (int64_t l = 0; l < count; ++l) {
-    to[l * to_distance] = from[l * from_distance] * scale;
-    if (gap != 0) to[l * to_distance + gap] = 0;
-  }
-}
-
 }  // namespace
-
-template <class R>
-OZR_HOT void scale_points(RealLines<const R> in, RealLines<R> out, int64_t gap, int64_t rows, int64_t count, R scale) {
-  const bool to_complex = in.distance == 1 && out.distance == 2 && gap == 1;
-  const bool from_complex = in.distance == 2 && out.distance == 1 && gap == 0;
-  for (; rows > 0; --rows, in.at += in.stride, out.at += out.stride) {
-    if (to_complex) scale_row<R>(in.at, 1, out.at, 2, 1, count, scale);
-    else if (from_complex) scale_row<R>(in.at, 2, out.at, 1, 0, count, scale);
-    else scale_row<R>(in.at, in.distance, out.at, out.distance, gap, count, scale);
-  }
-}
 
 template <class R>
 std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one, Sharing sharing) {
@@ -328,10 +294,7 @@ void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t dista
   void* const rest = reinterpret_cast<char*>(x) + buffer_bytes();
   const Numbers<R> group{x, count};
   const Lines<R> numbers = group.lines();
-  if (even && count == 1 && in.stride != 1 && complex_->better_alone(1)) {
-    for (int64_t j = 0; j < n_; ++j) x[j] = in.at[j * in.stride];
-    complex_->transform(numbers, numbers, 1, false, scale, rest);
-  } else if (even) {
+  if (even) {
     complex_->transform({in.at, 2 * in.stride, in.distance, in.stride}, numbers, count, false, scale, rest);
   } else {
     each_element(m, count, in.distance < in.stride, [&](int64_t j, int64_t l) {
@@ -380,11 +343,6 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
         untangle_along<true, bytes>(contiguous ? spectra + layout.first : x + 2, x + 2, m, 0, m / 2, roots_.data());
       });
     else group.visit([&](auto* first) { untangle_all<true>(first, m, roots_.data()); });
-    if (count == 1 && out.stride != 1 && complex_->better_alone(1)) {
-      complex_->transform(numbers, numbers, 1, true, scale, rest);
-      for (int64_t j = 0; j < n_; ++j) out.at[j * out.stride] = x[j];
-      return;
-    }
     complex_->transform(numbers, {out.at, 2 * out.stride, out.distance, out.stride}, count, true, scale, rest);
     return;
   }
@@ -395,45 +353,6 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
   each_element(m, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
     out.at[j * out.stride + l * out.distance] = numbers.from(l).at[j * numbers.stride];
   });
-}
-
-template <class R>
-[[gnu::noinline]] void RealPlan<R>::forward_pairs(RealLines<const R> in, R* spectra, int64_t distance,
-                                                  HalfLayout layout, int64_t count, R scale, R* x) const {
-  const int64_t half = n_ / 2, pairs = (count + 1) / 2, apart = count / 2;
-  const Numbers<R> group{x, pairs}, second{group.number(half), pairs};
-  const Lines<R> numbers = group.lines();
-  if (pairs > 1 && pairs < most_) std::fill_n(x, Group<R>::reals(n_), R(0));  // nothing odd in lanes without a line
-  complex_->transform({in.at, in.stride, in.distance, apart * in.distance}, numbers, pairs, false, scale / 2,
-                      reinterpret_cast<char*>(x) + buffer_bytes());
-  for (int64_t l = 0; l < pairs; ++l) {
-    const R* const first = numbers.from(l).at;
-    R *const to = spectra + l * distance, *const to_second = to + apart * distance;
-    to[0] = 2 * first[0], to_second[0] = 2 * first[numbers.imaginary];
-    if (layout.gaps) to[layout.imaginary] = to_second[layout.imaginary] = 0;
-  }
-  group.visit([this](auto* first) { part_all<false>(first, n_); });
-  const Lines<R> values{spectra + layout.first, layout.step, distance, layout.imaginary};
-  group.store(half, values);
-  second.store(half, values.from(apart));
-}
-
-template <class R>
-[[gnu::noinline]] void RealPlan<R>::backward_pairs(const R* spectra, int64_t distance, HalfLayout layout,
-                                                   RealLines<R> out, int64_t count, R scale, R* x) const {
-  const int64_t half = n_ / 2, pairs = (count + 1) / 2, apart = count / 2;
-  const Numbers<R> group{x, pairs}, second{group.number(half), pairs};
-  const Lines<R> numbers = group.lines();
-  const Lines<const R> values{spectra + layout.first, layout.step, distance, layout.imaginary};
-  group.load(values, half);
-  second.load(values.from(apart), half);
-  group.visit([this](auto* first) { part_all<true>(first, n_); });
-  for (int64_t l = 0; l < pairs; ++l) {
-    R* const to = numbers.from(l).at;
-    to[0] = spectra[l * distance], to[numbers.imaginary] = spectra[(l + apart) * distance];
-  }
-  complex_->transform(numbers, {out.at, out.stride, out.distance, apart * out.distance}, pairs, true, scale,
-                      reinterpret_cast<char*>(x) + buffer_bytes());
 }
 
 template <class R>
@@ -473,7 +392,13 @@ void RealPlan<R>::backward_alone(const R* spectrum, R* out, R scale) const {
 template <class R>
 void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                           R scale, void* work) const {
-  if (n_ == 1) return scale_points<R>(in, {spectra, 0, distance}, layout.gaps ? layout.imaginary : 0, 1, count, scale);
+  if (n_ == 1) {
+    for (int64_t l = 0; l < count; ++l) {
+      spectra[l * distance] = in.at[l * in.distance] * scale;
+      if (layout.gaps) spectra[l * distance + layout.imaginary] = 0;
+    }
+    return;
+  }
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   const bool neighbours = in.distance == 1 && distance == 2 && layout.imaginary == 1 && layout.gaps;
@@ -488,9 +413,6 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
     for (int64_t l = 0; l < count; ++l) forward_alone(in.from(l).at, spectra + l * distance, scale);
     return;
   }
-  if (n_ % 2 == 1 && in.one_transform)
-    for (int64_t lines; count > 1; count -= lines, in = in.from(lines), spectra += lines * distance)
-      forward_pairs(in, spectra, distance, layout, lines = std::min(count, 2 * most_), scale, x);
   each_group(count, in.stride == 1 && without_gaps(layout), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });
@@ -499,7 +421,10 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
 template <class R>
 void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
                            R scale, void* work) const {
-  if (n_ == 1) return scale_points<R>({spectra, 0, distance}, out, 0, 1, count, scale);
+  if (n_ == 1) {
+    for (int64_t l = 0; l < count; ++l) out.at[l * out.distance] = spectra[l * distance] * scale;
+    return;
+  }
   R* const x = static_cast<R*>(work);
   const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   const bool neighbours = out.distance == 1 && distance == 2 && layout.imaginary == 1 && layout.gaps;
@@ -514,9 +439,6 @@ void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout
     for (int64_t l = 0; l < count; ++l) backward_alone(spectra + l * distance, out.from(l).at, scale);
     return;
   }
-  if (n_ % 2 == 1 && out.one_transform)
-    for (int64_t lines; count > 1; count -= lines, out = out.from(lines), spectra += lines * distance)
-      backward_pairs(spectra, distance, layout, out, lines = std::min(count, 2 * most_), scale, x);
   each_group(count, out.stride == 1 && without_gaps(layout), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });
@@ -586,8 +508,6 @@ void RealPlan<R>::backward_by_team(const Team& team, const R* spectrum, HalfLayo
   for (int64_t j = all.first; j < all.end(); ++j) out[j] = second[2 * j];
 }
 
-template void scale_points(RealLines<const float>, RealLines<float>, int64_t, int64_t, int64_t, float);
-template void scale_points(RealLines<const double>, RealLines<double>, int64_t, int64_t, int64_t, double);
 template class RealPlan<float>;
 template class RealPlan<double>;
 

@@ -1,6 +1,5 @@
 // Transforms between real lines and their half spectra: values 0 .. n/2 of the n, the others being their conjugates.
-// The neighbours of an even line travel as complex numbers, which halves its length. Two odd lines of one transform
-// travel as one complex line; one alone gets zeros beside it.
+// The neighbours of an even line travel as complex numbers, which halves its length. An odd one gets zeros beside it.
 #pragma once
 
 #include "core/fft/lines.h"
@@ -24,20 +23,14 @@ struct HalfLayout {
   }
 };
 
-// Element j of line l is at[j * stride + l * distance]. Only lines of one transform may share their rounding errors.
+// Element j of line l is at[j * stride + l * distance].
 template <class R>
 struct RealLines {
   R* at;
   int64_t stride, distance;
-  bool one_transform = false;
-  RealLines from(int64_t line) const { return {at + line * distance, stride, distance, one_transform}; }
-  operator RealLines<const R>() const { return {at, stride, distance, one_transform}; }
+  RealLines from(int64_t line) const { return {at + line * distance, stride, distance}; }
+  operator RealLines<const R>() const { return {at, stride, distance}; }
 };
-
-// Lines of one point: rows of `count` neighbours, `stride` apart. The imaginary parts of their spectra, `gap` further,
-// are zeros; 0 if there are none.
-template <class R>
-void scale_points(RealLines<const R> in, RealLines<R> out, int64_t gap, int64_t rows, int64_t count, R scale);
 
 using ShortRealLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 10, 12, 16>;
 
@@ -98,12 +91,6 @@ class RealPlan : public Plan {
   void forward_group(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,
                      R* x) const;
   void backward_group(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
-                      R* x) const;
-
-  // Odd lines l and l + count / 2 as one. Of an odd number the one in the middle goes twice.
-  void forward_pairs(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,
-                     R* x) const;
-  void backward_pairs(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
                       R* x) const;
 
   int64_t n_ = 0, most_ = 1;  // length; lines at once

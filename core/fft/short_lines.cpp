@@ -102,30 +102,6 @@ struct OneStep {
     }
   }
 
-  // Contiguous lines of L * L points, each as a square of L vectors: its columns, then its rows.
-  static void squares(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
-                      R scale) {
-    static constexpr SquareRoots roots;
-    const Turn<R, bytes> turn(backward);
-    Vector re[L], im[L];
-#pragma GCC unroll 8
-    for (int k = 1; k < L; ++k)
-      re[k] = vector_at<bytes>(roots.re[k]) * scale, im[k] = vector_at<bytes>(roots.im[k]) * turn.factor(scale);
-    for (; count > 0; --count, in += in_distance, out += out_distance) {
-      Vector a[L];
-#pragma GCC unroll 8
-      for (int k = 0; k < L; ++k) a[k] = vector_at<bytes>(in + 2 * L * k);
-      butterfly<L>(a, turn);
-      a[0] = a[0] * scale;
-#pragma GCC unroll 8
-      for (int k = 1; k < L; ++k) a[k] = a[k] * re[k] - exchanged_parts(a[k]) * im[k];
-      transpose_numbers(a);
-      butterfly<L>(a, turn);
-#pragma GCC unroll 8
-      for (int k = 0; k < L; ++k) vector_at<bytes>(out + 2 * L * k) = a[k];
-    }
-  }
-
   // One after the other from line `done` on, however they lie.
   template <int N>
   static void singles(const Lines<const R>& lines, const Lines<R>& results, int64_t done, int64_t count, bool backward,
@@ -154,17 +130,6 @@ struct OneStep {
   }
 
  private:
-  struct SquareRoots {  // of element l in row k
-    R re[L][2 * L], im[L][2 * L];
-    constexpr SquareRoots() : re(), im() {
-      for (int k = 0; k < L; ++k)
-        for (int l = 0; l < 2 * L; ++l) {
-          const std::complex<double> w = exact_root(k * (l / 2), L * L);
-          re[k][l] = R(w.real()), im[k][l] = R(w.imag());
-        }
-    }
-  };
-
   typedef double Half __attribute__((may_alias, aligned(alignof(R))));
 
   static OZR_INLINE Vector one_number(const R* from) {
@@ -312,12 +277,10 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
     constexpr int lines = bytes / (2 * sizeof(R)), square = std::min<int>(lines, std::bit_floor(unsigned{N}));
     const Lines<const R> from = in.from(done);
     const Lines<R> to = out.from(done);
-    const int64_t left = count - done, group = columns ? lines : lines == 4 && N == 16 ? 1 : square;
+    const int64_t left = count - done, group = columns ? lines : square;
     const int64_t groups = left / group;
     if (columns)
       OneStep<R, bytes>::template columns<N>(from.at, from.stride, to.at, to.stride, groups, backward, scale);
-    else if constexpr (lines == 4 && N == 16)
-      OneStep<R, bytes>::squares(from.at, from.distance, to.at, to.distance, groups, backward, scale);
     else
       OneStep<R, square * 2 * sizeof(R)>::template rows<N>(from.at, from.distance, to.at, to.distance, groups, backward,
                                                            scale);

@@ -1,37 +1,15 @@
 #include "core/fft/small_grids.h"
 
-#include <bit>
 #include <new>
 
 #include "common/road.h"
-#include "core/fft/blocks.h"
 #include "core/fft/loops.h"
 
 namespace ozr::fft {
 
-// The rows of several grids, so many in each.
-struct Rows {
-  int64_t count, in_grid;
-
-  // 0 if row r, or the one before it, is the odd one.
-  int64_t pairs_after(int64_t r) const { return in_grid == 1 ? 0 : (in_grid - r % in_grid) / 2; }
-  int64_t pairs_before(int64_t r) const {
-    const int64_t left = in_grid == 1 ? 1 : (r - 1) % in_grid + 1;
-    return left % 2 ? 0 : left / 2;
-  }
-  // How many lines to make of `left` rows and of those pairs.
-  int64_t lines(int64_t pairs, int64_t left, int64_t most) const {
-    return pairs > 0 ? std::min(pairs, most) : in_grid == 1 ? std::min(left, most) : 1;
-  }
-};
-
 namespace {
 
-// Of the numbers, which should stay in the first caches; of grids that are slow alone, in the next one.
-constexpr int64_t most_bytes = 1 << 19, most_bytes_of_slow = 1 << 20;
-
-// As measured: rows that are worth a group, if they are odd real lines alone, or become convolutions.
-constexpr int64_t longest_line = 5120, longest_convolution = 1024;
+constexpr int64_t most_bytes = 1 << 19;  // of the numbers, which should stay in the first caches
 
 template <class R, int bytes>
 struct GridLoops {
@@ -65,18 +43,17 @@ struct GridLoops {
   static OZR_INLINE P real_values(const P& first, const P& second) { return {second.im, first.im}; }
 };
 
-// Calls move(lines, n, numbers in the lanes) for each piece of the grids that has even steps. A gap follows each row in
-// the lanes.
+// Calls move(lines, n, numbers in the lanes) for each piece of the grids that has even steps.
 template <class T, class R, class Move>
-void each_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, int64_t gap, R* x, Move move) {
+void each_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, R* x, Move move) {
   int first = 0;
   while (first + 1 < g.rank && g.length[first] == 1) ++first;
   int64_t n = g.length[first];
   int d = first + 1;
-  for (; gap == 0 && d < g.rank && (g.length[d] == 1 || step[d] == n * step[first]); ++d) n *= g.length[d];
+  for (; d < g.rank && (g.length[d] == 1 || step[d] == n * step[first]); ++d) n *= g.length[d];
   each_position(g.with(step, step), d, -1, -1, [&](int64_t offset, int64_t) {
     move(Lines<T>{at + offset, step[first], distance}, n, x);
-    x += Group<R>::reals(n + gap);
+    x += Group<R>::reals(n);
   });
 }
 
@@ -84,7 +61,7 @@ void each_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, int
 // again.
 template <class T, class R, class Move>
 void each_real_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, R* x, Move move) {
-  each_piece(g, step, at, distance, 0, x, [&](const Lines<T>& reals, int64_t n, R*) {
+  each_piece(g, step, at, distance, x, [&](const Lines<T>& reals, int64_t n, R*) {
     const auto pairs = [&](int64_t j) {
       return Lines<T>{reals.at + j * reals.stride, 2 * reals.stride, distance, reals.stride};
     };
@@ -96,23 +73,21 @@ void each_real_piece(const Grid& g, const int64_t* step, T* at, int64_t distance
 
 // Calls visit(number of the half spectrum, place of its real part, of its imaginary part, whether its conjugate is a
 // number too) for all that a packed spectrum holds. Real values have -1 for the imaginary part. This is the part from
-// dimension d on, whose neighbours are so many numbers and places apart. Rows of numbers are `row` apart. The last
-// dimension of the grid are the groups, of which this is one.
+// dimension d on, whose neighbours are so many numbers and places apart.
 template <class Visit>
-void each_packed(const Grid& g, int32_t format, int64_t row, int d, int64_t number, int64_t place,
-                 int64_t numbers_apart, int64_t places_apart, Visit visit) {
-  const int rank = g.rank - 1;
+void each_packed(const Grid& g, int32_t format, int d, int64_t number, int64_t place, int64_t numbers_apart,
+                 int64_t places_apart, Visit visit) {
   const int64_t n = g.length[d];
   const HalfLayout layout = HalfLayout::packed(format, n, places_apart);
-  const int64_t next_numbers = (d == 0 ? row : numbers_apart * n), next_places = places_apart * n;
+  const int64_t next_numbers = numbers_apart * (d == 0 ? n / 2 + 1 : n), next_places = places_apart * n;
   const auto real_column = [&](int64_t k, int64_t at) {
-    if (d + 1 == rank) visit(number + k * numbers_apart, at, int64_t{-1}, false);
-    else each_packed(g, format, row, d + 1, number + k * numbers_apart, at, next_numbers, next_places, visit);
+    if (d + 1 == g.rank) visit(number + k * numbers_apart, at, int64_t{-1}, false);
+    else each_packed(g, format, d + 1, number + k * numbers_apart, at, next_numbers, next_places, visit);
   };
   real_column(0, place);
   if (n % 2 == 0) real_column(n / 2, place + layout.middle);
   int64_t inside = 1;
-  for (int later = d + 1; later < rank; ++later) inside *= g.length[later];
+  for (int later = d + 1; later < g.rank; ++later) inside *= g.length[later];
   for (int64_t k = 1; k < n - k; ++k) {
     const int64_t at = place + layout.first + (k - 1) * layout.step;
     for (int64_t i = 0; i < inside; ++i)
@@ -125,23 +100,10 @@ void each_packed(const Grid& g, int32_t format, int64_t row, int d, int64_t numb
 
 template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
-  if (!has_avx2() || top->size_prod == 1 || (top->howmany == 1 && !top->child)) return false;
+  if (!has_avx2() || top->size_prod == 1 || top->howmany == 1) return false;
   if (top->length <= 16) return true;
-  if (top->howmany == 1) return false;
-  const bool even = top->length % 2 == 0, convolves = large_factor(top->length) > 127;
-  if (convolves && (top->length > longest_convolution || even)) return false;
-  if (!top->child) return !even && top->length <= longest_line;  // even ones have a quicker way
-  const bool long_power = std::has_single_bit(static_cast<uint64_t>(top->length)) && top->length * sizeof(R) >= 4096;
-  if (top->in_stride == 1 && top->out_stride == 1 && (long_power || real_plan<R>(top).quicker_alone())) return false;
-  const int64_t numbers = top->size_prod / top->length * (top->length / 2 + 1);
-  return Group<R>::reals(numbers) * int64_t{sizeof(R)} <= most_bytes_of_slow;
-}
-
-template <class R>
-bool SmallGrids<R>::suit(const dft_node* top, bool real) {
-  if (!has_avx2() || top->size_prod == 1 || (top->howmany == 1 ? !real || !top->child : !real && !top->child))
-    return false;
-  return !real || needs_row_plan(top);
+  if (!top->child) return top->length % 2 == 1;  // an even line has a quicker way, as half as many complex numbers
+  return large_factor(top->length) <= 127 && !real_plan<R>(top).quicker_alone();
 }
 
 template <class R>
@@ -152,53 +114,33 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
       backward_(backward),
       in_distance_(top->in_distance * (packed_ || (real_ && !backward) ? 1 : 2)),
       out_distance_(top->out_distance * (packed_ || (real_ && backward) ? 1 : 2)),
-      grid_((packed_ ? Grid::of(top, 1, 1)
-             : real_ ? Grid::of_real(top, backward)
-                     : Grid::of(top, 2, 2))
-                .with_batch(1, lanes<R>() * in_distance_, lanes<R>() * out_distance_)),
+      grid_(packed_ ? Grid::of(top, 1, 1)
+            : real_ ? Grid::of_real(top, backward)
+                    : Grid::of(top, 2, 2)),
       numbers_(real_ ? halved(grid_) : grid_) {
   const auto side_by_side = [&](int64_t in, int64_t out) { return in == 1 + backward && out == 2 - backward; };
   const bool dense = side_by_side(grid_.in[0], grid_.out[0]) || side_by_side(in_distance_, out_distance_);
   if (!top->child && !packed_ && dense && RealPlan<R>::goes_in_registers(top->length)) return;
-  // Alone, interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
-  const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
-  bool primes = false, crowded = false;
   int64_t plans = 0;
   for (const dft_node* d = top; d; d = d->child) {
-    const int64_t k = d->dim_index;
-    crowded |= crowds_caches<R>(grid_.in[k], d->length) || crowds_caches<R>(grid_.out[k], d->length);
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
-    count_ *= numbers_.length[k];
+    count_ *= numbers_.length[d->dim_index];
     plans = std::max(plans, line_work_bytes(d));
-    primes |= large_factor(d->length) > 1;
   }
-  // Columns whose elements share a few places of the first cache would push each other out.
-  row_ = numbers_.length[0];
-  const int64_t rows = count_ / row_;
-  if (rows > 16 && Group<R>::reals(row_) * sizeof(R) % 2048 == 0) count_ += rows, ++row_;
   const int64_t V = lanes<R>(), bytes = Group<R>::reals(count_) * sizeof(R);
-  if (!top->child && top->length % 2 == 0 && top->howmany < 2 * V) return;  // each is half of a pair
-  const bool slow = interleaved || primes;
-  if (bytes > (slow ? most_bytes_of_slow : most_bytes)) return;
-  // Complex lines of large grids fill the lanes alone, too. And whole pages apart, grids would push each other out.
-  const auto pages = [](int64_t distance) { return distance * int64_t{sizeof(R)} % page_bytes == 0; };
-  const bool filled = count_ >= 64 * V && (interleaved ? !crowded : top->length % V == 0);
-  const bool on_pages = !slow && top->length >= V && (pages(in_distance_) || pages(out_distance_));
-  if (!real_ && (filled || on_pages)) return;
-  // Several groups make each loop longer.
-  const int64_t groups = std::clamp<int64_t>(64 / count_, 1, std::max<int64_t>(top->howmany / V, 1));
-  work_bytes_ = groups * bytes + (packed_ ? std::max(plans, groups * bytes) : plans);
-  // A group takes as long however full it is, and few numbers, or interleaved ones, take long alone. As measured.
+  if (bytes > most_bytes) return;
+  if (!real_ && count_ >= 64 * V && top->length % V == 0) return;  // long rows of complex grids fill the lanes alone
+  work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
+  // A group takes as long however full it is, and few numbers take long alone. As measured.
   enough_ = 3 * V / 4;
-  if (top->child && (real_ || !interleaved))
-    enough_ = std::min(real_ ? 2 + V * count_ / 1024 : V / 4 + 2 + count_ / 32, enough_);
-  set_groups(groups);
+  if (top->child) enough_ = std::min(real_ ? 2 + V * count_ / 1024 : V / 4 + 2 + count_ / 32, enough_);
 }
 
 template <class R>
 int64_t SmallGrids<R>::prepare(dft_node* top, bool real) {
   int64_t work = 0;
-  if (!suit(top, real)) return work;
+  const bool suits = real ? needs_row_plan(top) : has_avx2() && top->child && top->howmany > 1 && top->size_prod > 1;
+  if (!suits) return work;
   const Spectra spectra = !real                                    ? Spectra::complex
                           : top->packed_format == packed_with_gaps ? Spectra::half
                                                                    : Spectra::packed;
@@ -225,19 +167,6 @@ int64_t SmallGrids<R>::suited(int64_t count) const {
 }
 
 template <class R>
-Rows SmallGrids<R>::rows() const {
-  const int64_t count = count_ / row_;
-  return {count, count / grid_.length[grid_.rank - 1]};
-}
-
-template <class R>
-void SmallGrids<R>::set_groups(int64_t groups) {
-  int64_t& length = grid_.length[grid_.rank - 1];
-  count_ = count_ / length * groups;
-  length = numbers_.length[grid_.rank - 1] = groups;
-}
-
-template <class R>
 int64_t SmallGrids<R>::line_work_bytes(const dft_node* d) const {
   const LinePlan<R>& plan = line_plan<R>(d);
   const bool row = real_ && d == top_;
@@ -247,51 +176,44 @@ int64_t SmallGrids<R>::line_work_bytes(const dft_node* d) const {
 template <class R>
 void SmallGrids<R>::along_columns(R* x) const {
   const int64_t V = lanes<R>();
-  if (gap() > 0)
-    for (int64_t r = 1; r <= count_ / row_; ++r)
-      std::fill_n(x + Group<R>::reals(r * row_ - gap()), Group<R>::reals(gap()), 0);
-  int64_t apart = real_ ? row_ : 1;
+  int64_t apart = real_ ? numbers_.length[0] : 1;
   for (const dft_node* d = real_ ? top_->child : top_; d; d = d->child) {
-    const int64_t row = d == top_ ? row_ : d->length * apart;
+    const int64_t row = d->length * apart;
     const GroupLines<R> lines{x, Group<R>::reals(apart), V, 2 * V, apart, Group<R>::reals(row)};
     if (d->length > 1) line_plan<R>(d).transform(lines, lines, count_ / row * apart, end(x));
     apart = row;
   }
 }
 
-// The spectra are twice as large.
+// Two rows go as the parts of one; the last of an odd number alone. The spectra are twice as large.
 template <class R>
 void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
-  const int64_t V = lanes<R>(), n = top_->length;
+  const int64_t V = lanes<R>(), n = top_->length, row = numbers_.length[0];
   const LinePlan<R>& plan = line_plan<R>(top_);
   const GroupLines<R> spectra{end(x), 2 * V, V, Group<R>::reals(n)};
   R* const work = spectra[plan.groups_at_once()].at;
-  const Rows all = rows();
-  for (int64_t r = 0; r < all.count;) {
-    const int64_t pairs = all.pairs_after(r), next = pairs > 0;
-    const int64_t lines = all.lines(pairs, all.count - r, plan.groups_at_once());
+  for (int64_t r = 0, lines, next; r < rows(); r += (1 + next) * lines) {
+    lines = std::clamp<int64_t>((rows() - r) / 2, 1, plan.groups_at_once()), next = r + 1 < rows();
     plan.transform({reals + r * step, V, next * step, (1 + next) * step}, spectra, lines, work);
-    with_vectors<32>([=, to = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
+    with_vectors<32>([=, to = x + Group<R>::reals(r * row)]<int bytes> {
       auto* first = as_pairs<bytes>(to);
       for (int64_t l = 0; l < lines; ++l, first += (1 + next) * row)
         GridLoops<R, bytes>::part_rows(as_pairs<bytes>(spectra[l].at), n, first, first + next * row);
     });
-    r += (1 + next) * lines;
   }
 }
 
+// The other way round, from the last rows on.
 template <class R>
 void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
-  const int64_t V = lanes<R>(), n = top_->length;
+  const int64_t V = lanes<R>(), n = top_->length, row = numbers_.length[0];
   const LinePlan<R>& plan = line_plan<R>(top_);
   const GroupLines<R> spectra{end(x), 2 * V, V, Group<R>::reals(n)};
   R* const work = spectra[plan.groups_at_once()].at;
-  const Rows all = rows();
-  for (int64_t r = all.count; r > 0;) {
-    const int64_t pairs = all.pairs_before(r), next = pairs > 0;
-    const int64_t lines = all.lines(pairs, r, plan.groups_at_once());
+  for (int64_t r = rows(); r > 0;) {
+    const int64_t next = r % 2 == 0, lines = next ? std::min(r / 2, plan.groups_at_once()) : 1;
     r -= (1 + next) * lines;
-    with_vectors<32>([=, from = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
+    with_vectors<32>([=, from = x + Group<R>::reals(r * row)]<int bytes> {
       const auto* first = as_pairs<bytes>(from);
       for (int64_t l = 0; l < lines; ++l, first += (1 + next) * row)
         GridLoops<R, bytes>::join_rows(first, first + next * row, n, as_pairs<bytes>(spectra[l].at));
@@ -300,21 +222,12 @@ void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
   }
 }
 
-// Calls visit as above for each group: the order of the reals in memory, which follow the numbers.
-template <class R>
-template <class Visit>
-void SmallGrids<R>::each_place(Visit visit) const {
-  const int64_t groups = grid_.length[grid_.rank - 1], numbers = count_ / groups, places = top_->size_prod;
-  for (int64_t g = 0; g < groups; ++g)
-    each_packed(grid_, top_->packed_format, row_, 0, g * numbers, g * places, 1, 1, visit);
-}
-
 template <class R>
 void SmallGrids<R>::pack(const R* x, R* packed) const {
   with_vectors<32>([&]<int bytes> {
     constexpr int V = bytes / sizeof(R);
     const auto* const numbers = as_pairs<bytes>(x);
-    each_place([&](int64_t number, int64_t re, int64_t im, bool) {
+    each_packed(grid_, top_->packed_format, 0, 0, 0, 1, 1, [&](int64_t number, int64_t re, int64_t im, bool) {
       vector_at<bytes>(packed + re * V) = numbers[number].re;
       if (im >= 0) vector_at<bytes>(packed + im * V) = numbers[number].im;
     });
@@ -328,7 +241,7 @@ void SmallGrids<R>::unpack(const R* packed, R* x) const {
   with_vectors<32>([&]<int bytes> {
     constexpr int V = bytes / sizeof(R);
     auto* const numbers = as_pairs<bytes>(x);
-    each_place([&](int64_t number, int64_t re, int64_t im, bool both) {
+    each_packed(grid_, top_->packed_format, 0, 0, 0, 1, 1, [&](int64_t number, int64_t re, int64_t im, bool both) {
       const R factor = both ? 2 : 1;
       numbers[number].im = vector_at<bytes>(packed + re * V) * factor;
       if (im >= 0) numbers[number].re = vector_at<bytes>(packed + im * V) * factor;
@@ -338,7 +251,7 @@ void SmallGrids<R>::unpack(const R* packed, R* x) const {
 
 // A backward transform is a forward one with the parts of all numbers exchanged.
 template <class R>
-void SmallGrids<R>::groups(const R* in, R* out, int64_t count, R* x) const {
+void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
   const auto load = [&](const Lines<const R>& lines, int64_t n, R* to) {
     Group<R>::load(lines, n, count, to, backward_);
   };
@@ -346,9 +259,9 @@ void SmallGrids<R>::groups(const R* in, R* out, int64_t count, R* x) const {
     Group<R>::store(from, n, count, lines, backward_, real_ ? scale_ / 2 : scale_);
   };
   if (!real_) {
-    each_piece(numbers_, numbers_.in, in, in_distance_, gap(), x, load);
+    each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
     along_columns(x);
-    return each_piece(numbers_, numbers_.out, out, out_distance_, gap(), x, store);
+    return each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
   }
 
   // In place the gaps after the rows move with them, which leaves no pieces.
@@ -358,7 +271,7 @@ void SmallGrids<R>::groups(const R* in, R* out, int64_t count, R* x) const {
   if (!packed_ && in == out && steps[0] == 1 && steps[1] == gapped) reals.length[0] = gapped;
   // They end where the spectra do: each row is read before a spectrum, or another row, takes its place.
   const int64_t step = reals.length[0] * lanes<R>();
-  R* const data = end(x) - rows().count * step;
+  R* const data = end(x) - rows() * step;
   if (backward_) {
     if (packed_) {
       each_real_piece(grid_, grid_.in, in, in_distance_, end(x), [&](const Lines<const R>& lines, int64_t n, R* to) {
@@ -366,7 +279,7 @@ void SmallGrids<R>::groups(const R* in, R* out, int64_t count, R* x) const {
       });
       unpack(end(x), x);
     } else {
-      each_piece(numbers_, numbers_.in, in, in_distance_, gap(), x, load);
+      each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
     }
     along_columns(x);
     rows_backward(x, data, step);
@@ -377,7 +290,7 @@ void SmallGrids<R>::groups(const R* in, R* out, int64_t count, R* x) const {
     each_real_piece(reals, reals.in, in, in_distance_, data, load);
     rows_forward(data, step, x);
     along_columns(x);
-    if (!packed_) return each_piece(numbers_, numbers_.out, out, out_distance_, gap(), x, store);
+    if (!packed_) return each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
     pack(x, end(x));
     each_real_piece(grid_, grid_.out, out, out_distance_, end(x), store);
   }
@@ -386,18 +299,9 @@ void SmallGrids<R>::groups(const R* in, R* out, int64_t count, R* x) const {
 template <class R>
 void SmallGrids<R>::transform(const R* in, R* out, int64_t suited, void* work) const {
   OZR_ROAD("fft.small_grids");
-  const int64_t V = lanes<R>(), most = V * grid_.length[grid_.rank - 1];
-  int64_t l = 0;
-  for (; l + most <= suited || (most == V && l < suited); l += most)
-    groups(in + l * in_distance_, out + l * out_distance_, std::min(V, suited - l), static_cast<R*>(work));
-  if (l >= suited) return;
-  SmallGrids fewer = *this;
-  for (int64_t count; l < suited; l += count) {
-    const int64_t groups = std::max<int64_t>((suited - l) / V, 1);
-    fewer.set_groups(groups);
-    count = std::min(groups * V, suited - l);
-    fewer.groups(in + l * in_distance_, out + l * out_distance_, std::min(V, count), static_cast<R*>(work));
-  }
+  const int64_t V = lanes<R>();
+  for (int64_t l = 0; l < suited; l += V)
+    group(in + l * in_distance_, out + l * out_distance_, std::min(V, suited - l), static_cast<R*>(work));
 }
 
 template class SmallGrids<float>;

@@ -7,7 +7,6 @@
 
 namespace ozr::fft {
 
-struct Rows;
 enum class Spectra { complex, half, packed };  // the last two of real data; packed without gaps
 
 template <class R>
@@ -29,28 +28,23 @@ class SmallGrids {
   void transform(const R* in, R* out, int64_t suited, void* work) const;
 
  private:
-  static bool suit(const dft_node* top, bool real);  // as far as their lengths tell
   static int slot(Spectra spectra, bool backward) { return 2 * (spectra == Spectra::packed) + backward; }
   SmallGrids(const dft_node* top, Spectra spectra, bool backward);
-  void set_groups(int64_t groups);
-  template <class Visit>
-  void each_place(Visit visit) const;
   void pack(const R* x, R* packed) const;
   void unpack(const R* packed, R* x) const;
-  void groups(const R* in, R* out, int64_t count, R* x) const;
+  void group(const R* in, R* out, int64_t count, R* x) const;
   int64_t line_work_bytes(const dft_node* d) const;
   void along_columns(R* x) const;
   void rows_forward(const R* reals, int64_t step, R* x) const;
   void rows_backward(R* x, R* reals, int64_t step) const;
-  Rows rows() const;
-  int64_t gap() const { return row_ - numbers_.length[0]; }
+  int64_t rows() const { return count_ / numbers_.length[0]; }
   R* end(R* x) const { return x + Group<R>::reals(count_); }  // work memory of the plans
 
   const dft_node* const top_;
   const bool packed_, real_, backward_;
   const int64_t in_distance_, out_distance_;  // in reals
-  Grid grid_, numbers_;                       // as the data are, and with half spectra for real ones; last the groups
-  int64_t count_ = 1, row_ = 1;               // of the numbers, and from row to row
+  Grid grid_, numbers_;                       // as the data are, and with half spectra for real ones
+  int64_t count_ = 1;                         // of the numbers
   int64_t work_bytes_ = 0, enough_ = 0;       // `enough` grids are worth a group that isn't full
   R scale_ = 1;
 };

@@ -1,6 +1,5 @@
 // Forward transforms of real data of two and more dimensions into complex half spectra, over threads.
 #include "core/fft/threaded.h"
-#include "fft/long_columns.h"
 #include "fft/real_batch.h"
 
 namespace ozr::fft {
@@ -26,20 +25,13 @@ struct RealForward {
     OZR_ROAD("fft.real.forward_2d");
     dft_node* column = node->child;
     const int64_t rows = column->length, columns = node->length / 2 + 1;
-    const auto rows_to = [&](C* to, int64_t stride, int64_t distance) {
-      return [=](Range r, void* buffer) {
-        int32_t own = 0;
-        kernel::real_rows_out(in + r.first * column->in_stride, to + r.first * distance, &node->in_stride,
-                              &column->in_stride, &stride, &distance, &r.count, real_kernel<R>(node, false), node, &own,
-                              buffer);
-        return own;
-      };
+    const auto transform_rows = [&](Range r, void* buffer) {
+      int32_t own = 0;
+      kernel::real_rows_out(in + r.first * column->in_stride, out + r.first * column->out_stride, &node->in_stride,
+                            &column->in_stride, &node->out_stride, &column->out_stride, &r.count,
+                            real_kernel<R>(node, false), node, &own, buffer);
+      return own;
     };
-    if (const LongColumns<R> few(node, columns, node->out_stride == 1); few) {
-      const int32_t status = in_pieces(node, rows, work, rows_to(few.lines(), few.apart(), 1));
-      return status == success ? few.transform(nullptr, out, column->out_stride, false, work) : status;
-    }
-    const auto transform_rows = rows_to(out, node->out_stride, column->out_stride);
     const auto transform_columns = [&](Range r, void* buffer) {
       int32_t own = 0;
       kernel::complex_columns(out + r.first * node->out_stride, &node->out_stride, &column->out_stride, &r.count,
