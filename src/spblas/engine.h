@@ -16,8 +16,8 @@
 //   bool is_ragged() const;
 //   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
 //   void add_column(plan, lines, x, y) const; // where lines are no rows: y += what they give for one column
-//   void multiply_blocks<apart>(plan, block_rows, x, y) const;
-//   void solve_blocks<spread>(code, rest, y) const;
+//   void multiply_blocks(plan, apart, block_rows, x, y) const;
+//   void solve_blocks(code, rest, y) const;
 //                                             // if there: the same as the loops, for one vector and block_size() lines
 //                                             // at a time
 //
@@ -474,7 +474,7 @@ void product_of_blocks(const Plan<T>& plan, const Matrix& a, Range lines, int co
       const Range rows{i, std::min(run, end - i)};
       const T* const from = x.from_column(c).data;
       const auto to = y.from_column(c);
-      a.template multiply_blocks<apart>(plan, rows, from, to);
+      a.multiply_blocks(plan, apart, rows, from, to.data);
     }
   by_lines({end * size, lines.end() - end * size});
 }

@@ -163,9 +163,7 @@ template <class T, class Matrix>
 void solve_vector(Code code, const Matrix& a, T* y) {
   const bool spread = code.op == 't' || code.op == 'c', below = code.triangle == 'l';
   if constexpr (HasBlocks<Matrix>) {
-    const Plan<T> rest({code.op}, T(-1), T(1));
-    const View<T, false> to{y};
-    spread ? a.template solve_blocks<true>(code, rest, to) : a.template solve_blocks<false>(code, rest, to);
+    a.solve_blocks(code, Plan<T>({code.op}, T(-1), T(1)), y);
   } else {
     if (!spread && in_no_order(a)) return solve_uneven(code, a, y);
     int64_t done = 0;

@@ -5,7 +5,7 @@
 #include "common/splits.h"
 #include "core/sparse/matrix.h"
 #include "sparse/kernels/block_sums.h"
-#include "spblas/complex_blocks.h"
+#include "spblas/block_sums.h"
 
 namespace ozr::sparse {
 
@@ -83,20 +83,17 @@ OZR_INLINE Sum<T> multiply_rows(const Rows<T, I> a, Range rows, const VectorProd
 
 template <int Size, bool by_rows, class T, class I>
 OZR_INLINE void multiply_complex_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
-  const spblas::Conjugation<T> conjugate;
-  const typename RowSum<T>::Factor factor(p.alpha, conjugate);
   for (int64_t i = rows.first; i < rows.end(); ++i) {
-    T sums[Size];
     const auto column = [&](int64_t k) __attribute__((always_inline)) {
       for (int e = 0; e < Size * Size; e += 64 / sizeof(T)) fetch_ahead(a.values + k * Size * Size + e);
       return a.column(k);
     };
-    spblas::multiply_complex_blocks<Size>({a.first(i), a.end(i) - a.first(i)}, by_rows, a.values, p.x, column, factor,
-                                          conjugate, sums);
-    for (int r = 0; r < Size; ++r) {
-      T& to = p.y[i * Size + r];
-      to = p.beta == T(0) ? sums[r] : sums[r] + p.beta * to;
-    }
+    spblas::add_blocks(
+        {a.first(i), a.end(i) - a.first(i)}, Size, by_rows, a.values, p.x, column, p.alpha,
+        spblas::Conjugation<T>(), [&](int64_t r, T sum) __attribute__((always_inline)) {
+          T& to = p.y[i * Size + r];
+          to = p.beta == T(0) ? sum : sum + p.beta * to;
+        });
   }
 }
 
