@@ -54,17 +54,6 @@ class Csr : public Shape {
     }
   }
 
-  // Two at a time: a loop of many instructions depends less on where it lies in memory. `second` gets every other one.
-  template <class F, class Second>
-  OZR_INLINE void entries_in_pairs(int64_t line, const F& f, const Second& second) const {
-    const int64_t end = pntre_[line];
-    __builtin_prefetch(val_ + end + ahead);
-    __builtin_prefetch(indx_ + (end + ahead));
-    int64_t p = pntrb_[line];
-    for (; p + 2 <= end; p += 2) f(indx_[p] - base_, val_[p]), second(indx_[p + 1] - base_, val_[p + 1]);
-    if (p < end) f(indx_[p] - base_, val_[p]);
-  }
-
   // For loops that write all over memory: calls f(stored index, value). Among their misses the processor no longer
   // sees that the entries lie in a row, so every line of them is asked for.
   template <class F>

@@ -72,52 +72,7 @@ void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows,
   });
 }
 
-// y := factor*sum + beta*y, or without y, which may then hold anything.
-template <int bytes, bool with_y, class T>
-void put_scaled(int64_t n, T factor, const T* sum, T beta, T* y) {
-  using C = Cells<T, bytes>;
-  const auto factors = C::factor_of_conjugated(factor, 1), betas = C::factor_of_conjugated(beta, 1);
-  for (; n >= C::elements; n -= C::elements, sum += C::elements, y += C::elements) {
-    auto result = factors * C::load(*sum);
-    if (with_y) result += betas * C::load(*y);
-    C::store(*y, result);
-  }
-  if constexpr (bytes > 16) return put_scaled<bytes / 2, with_y>(n, factor, sum, beta, y);
-  for (int64_t i = 0; i < n; ++i) y[i] = factor * sum[i] + (with_y ? beta * y[i] : T(0));
-}
-
-// Y := alpha*op(A)*X + beta*Y for real numbers, at most a tile of its rows.
-template <int columns, class T>
-void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
-  with_vectors<32>([&]<int bytes> {
-    alignas(64) T sums[columns * tile<T>];
-    const View<T, false> sum{sums, (rows.count + line_columns<T> - 1) / line_columns<T> * line_columns<T>};
-    std::memset(static_cast<void*>(sums), 0, columns * sum.ld * sizeof(T));
-    for (const bool own : {true, false}) {
-      if (!(own ? plan.own : plan.mirrored)) continue;
-      const Scaled<T> signed_values{T(own || plan.own_factor == plan.mirrored_factor ? 1 : -1), Conjugation<T>()};
-      add_parts<bytes, columns>(plan, a, own, rows, signed_values, x, sum);
-    }
-    for (int c = 0; c < columns; ++c) {
-      T* const to = &y(rows.first, c);
-      if (plan.beta == T(0)) put_scaled<bytes, false>(rows.count, plan.own_factor, &sum(0, c), plan.beta, to);
-      else put_scaled<bytes, true>(rows.count, plan.own_factor, &sum(0, c), plan.beta, to);
-      if (plan.ones)
-        for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y(i, c) += plan.own_factor * x(i, c);
-    }
-  });
-}
-
-// How many entries count in a transposed product.
-template <class T>
-int64_t count_entries(const Plan<T>& plan, const Diagonals<T>& a, int64_t length) {
-  int64_t count = plan.ones ? a.order() : 0;
-  a.diagonals([&](int64_t distance, const T*) { count += lines_for(plan, a, false, distance, {0, length}).count; });
-  return count;
-}
-
-// The same where sums of their own would take longer than to add each entry to y, which has its beta already: always
-// for complex numbers. Any number of rows.
+// Adds to y what the entries give, for any number of rows.
 template <int columns, class T>
 void add_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
   with_vectors<32>([&]<int bytes> {
@@ -162,22 +117,15 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
     scale(beta, y, {0, length}, {0, columns});
     return add_few_rows(plan, a, {0, length}, x, y, columns);
   }
-  const bool few_reached = !plan.own && count_entries(plan, a, length) < 2 * length;
-  const bool directly = is_complex<T> || few_reached || (columns > 1 && length <= 32);
   run_hot_team(threads_for_lines<T>(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
-    if (directly) scale(beta, y, mine, {0, columns});
-    const int64_t most = few_reached ? length : tile<T>;
-    for (int64_t first = mine.first; first < mine.end(); first += most) {
-      const Range rows{first, std::min(most, mine.end() - first)};
+    scale(beta, y, mine, {0, columns});
+    for (int64_t first = mine.first; first < mine.end(); first += tile<T>) {
+      const Range rows{first, std::min(tile<T>, mine.end() - first)};
       int64_t c = 0;
       const auto multiply = [&]<int together>() {
-        for (; c + together <= columns; c += together) {
-          const auto from = x.from_column(c);
-          const auto to = y.from_column(c);
-          if (directly) add_entries<together>(plan, a, rows, from, to);
-          else if constexpr (!is_complex<T>) multiply_rows<together>(plan, a, rows, from, to);
-        }
+        for (; c + together <= columns; c += together)
+          add_entries<together>(plan, a, rows, x.from_column(c), y.from_column(c));
       };
       multiply.template operator()<4>();
       multiply.template operator()<1>();
@@ -233,7 +181,7 @@ class Triangle {
       loops.store(y + i * loops.width, value);
     }
   }
-  [[gnu::noinline]] void solve_apart(T* y) const { solve(ColumnsApart<T, 1>{1, 1}, y); }
+  [[gnu::noinline]] void solve_apart(T* y) const { solve(OneVector<T>(), y); }
 
  private:
   struct Diagonal {
@@ -261,12 +209,11 @@ void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, fa
         spread ? solve_column<true>(code, a, &y(0, c), 1, 0) : solve_column<false>(code, a, &y(0, c), 1, 0);
       return;
     }
-    const auto together = [&](int64_t, T* data, int64_t) {
-      with_vectors<32>([&]<int bytes> { triangle.solve(Vectors<bytes, T>(), data); });
+    const auto together = [&]<int width>(Columns<width>, T* data, int64_t) {
+      constexpr int row = width * sizeof(T);
+      with_vectors<32, row>([&]<int bytes> { triangle.solve(Vectors<std::min(bytes, row), T, width>(), data); });
     };
-    constexpr int64_t line = line_columns<T>;
-    const int64_t least = vector_bytes() > 16 ? 2 : INT64_MAX;
-    solve_together(alpha, b, y, a.order(), mine, least, line, line, together, [&](int64_t left, View<T, false> to) {
+    solve_together(alpha, b, y, a.order(), mine, 2, together, [&](int64_t left, View<T, false> to) {
       for (int64_t c = 0; c < left; ++c) triangle.solve_apart(&to(0, c));
     });
   });

@@ -12,7 +12,6 @@
 //   void split_long(lines, f) const;          // if there: f(matrix, lines, whether the last call had the same one) for
 //                                             // these lines, with long ones in pieces
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
-//   void entries_in_pairs(line, f, g) const;  // if there: the same as entries, by turns for both, two at a time
 //   bool is_ragged() const;
 //   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
 //   void add_column(plan, lines, x, y) const; // where lines are no rows: y += what they give for one column
@@ -112,12 +111,6 @@ struct View {
   Row row(int64_t i) const { return {data + (by_rows ? i * ld : i), ld}; }
   T& operator()(int64_t i, int64_t c) const { return row(i)[c]; }
   View from_column(int64_t c) const { return {data + (by_rows ? c : c * ld), ld}; }  // also of no rows
-};
-
-template <class Matrix, class T>
-concept HasPairs = requires(const Matrix& a) {
-  a.entries_in_pairs(
-      0, [](int64_t, T) {}, [](int64_t, T) {});
 };
 
 // How many columns a loop treats at once, which stay in registers. A place is where a vector begins.
@@ -235,8 +228,6 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
 OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   using C = Cells<T, bytes>;
   constexpr int step = C::elements, cells = Width::most / step;
-  constexpr bool in_pairs = whole && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>;
-  constexpr bool turns = in_pairs && own && !mirrored;
   constexpr bool apart =
       is_complex<T> && own && !mirrored && cells <= 4 && (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
   using Products = spblas::Products<T, bytes, apart>;
@@ -255,7 +246,6 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       if (!gathers && !ones && a.is_empty(line)) continue;
     Products products[cells];
     typename C::Cell sum[cells], spread[cells];
-    Products others[turns ? cells : 1];
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, width.place(c * step))));
     const int64_t after = plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0;
@@ -275,14 +265,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
             width, to, [&](int c) __attribute__((always_inline)) { return C::times(value, spread[c]); });
       }
     };
-    const auto second = [&](int64_t j, Value v) __attribute__((always_inline)) {
-      if constexpr (!turns) return entry(j, v);
-      for (int c = 0; turns && c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
-    };
-    if constexpr (turns) a.entries_in_pairs(line, entry, second);
-    else if constexpr (in_pairs) a.entries_in_pairs(line, entry, entry);
-    else a.entries(line, entry);
-    for (int c = 0; turns && c < cells; ++c) products[c].add(others[c]);
+    a.entries(line, entry);
     if (!gathers && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
     if (ones)

@@ -38,25 +38,6 @@ void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t
   });
 }
 
-// Without work memory
-template <class T>
-void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, View<const T, false> x, View<T, false> y,
-                       int64_t columns) {
-  int64_t c = 0;
-  const auto run = [&]<int together>() {
-    for (; c + together <= columns; c += together)
-      with_parts(plan, [&]<bool own, bool mirrored> {
-        multiply_apart<together, own, mirrored>(plan, a, rows, x.from_column(c), y.from_column(c));
-      });
-  };
-  run.template operator()<4>();
-  run.template operator()<2>();
-  // Longer rows have neighbours enough for vectors, and with a diagonal of ones real symmetric rows take longer so.
-  const bool longer = !is_complex<T> && plan.own && plan.mirrored && plan.ones;
-  if (a.stored() < 16 * a.lines() && !longer) run.template operator()<1>();
-  for (; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
-}
-
 // What the rows of one thread add to a result: its own rows directly, and apart what belongs to other threads. Some
 // rows at a time have sums of their own, so that the long columns of single precision keep their digits.
 template <class T>
@@ -75,7 +56,8 @@ class SkylineShare {
     for_pieces([&](Range piece, int64_t p) {
       if (directly || goes_directly(a, piece, plan, columns)) {
         scale(plan.beta, y, piece, {0, columns});
-        return multiply_directly(plan, a, piece, x, y, columns);
+        for (int64_t c = 0; c < columns; ++c) multiply_rows(plan, a, piece, 1, &x(0, c), &y(0, c));
+        return;
       }
       const int64_t first = firsts_[p];
       const Range reach{first, piece.end() - first};
@@ -123,10 +105,9 @@ class SkylineShare {
   static constexpr int64_t most_rows = 512;
 
   // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
-  // short, few reach far enough to make a column long. Several vectors do so while that takes less time than copies.
+  // short, few reach far enough to make a column long.
   bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
-    const int64_t work_of_entry = (plan.own + 2 * plan.mirrored) * columns * (is_complex<T> ? 5 : 2);
-    if (columns > 1 && a.stored() * work_of_entry >= 80 * (a.lines() + 30)) return false;
+    if (columns > 2 && a.stored() * columns >= 300) return false;  // copies pay
     if (!plan.mirrored) return true;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
@@ -199,21 +180,20 @@ template <class T>
 void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
   const bool transposed = code.op == 't' || code.op == 'c', ones = code.diagonal == 'u';
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
-  const auto together = [&](int64_t, T* data, int64_t) {
-    with_vectors<32>([=]<int bytes> {
-      if (transposed) solve_rows<true>(Vectors<bytes, T>(), conjugate, ones, a, data);
-      else solve_rows<false>(Vectors<bytes, T>(), conjugate, ones, a, data);
+  const auto together = [&]<int width>(Columns<width>, T* data, int64_t) {
+    constexpr int row = width * sizeof(T);
+    with_vectors<32, row>([=]<int bytes> {
+      using Loops = Vectors<std::min(bytes, row), T, width>;
+      if (transposed) solve_rows<true>(Loops(), conjugate, ones, a, data);
+      else solve_rows<false>(Loops(), conjugate, ones, a, data);
     });
   };
   const auto apart = [&](int64_t left, View<T, false> to) {
     for (int64_t c = 0; c < left; ++c)
       transposed ? solve_apart<true>(conjugate, ones, a, &to(0, c)) : solve_apart<false>(conjugate, ones, a, &to(0, c));
   };
-  share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    constexpr int64_t line = line_columns<T>;
-    const int64_t least = vector_bytes() > 16 ? least_together(a) : INT64_MAX;
-    solve_together(alpha, b, y, a.order(), mine, least, line, line, together, apart);
-  });
+  share_solves(code, a, alpha, b, y, columns,
+               [&](Range mine) { solve_together(alpha, b, y, a.order(), mine, least_together(a), together, apart); });
 }
 
 struct SkylineFormat : BlockLetters {

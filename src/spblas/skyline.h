@@ -76,7 +76,8 @@ void multiply_rows(const Loops loops, const Plan<T> plan, const Skyline<T> a, Ra
     const T diagonal = plan.ones ? T(1) : plan.stored_diagonal ? plan.conjugate_own(row.diagonal) : T(0);
     const int64_t first = row.first * loops.width;
     auto sum = loops.times(diagonal, value);
-    if (__builtin_expect(diagonal == T(0), false)) sum = {};  // x may be infinite where no diagonal is stored
+    if (__builtin_expect(diagonal == T(0), false))
+      sum = typename Loops::Value{};  // x may be infinite where no diagonal is stored
     sum =
         loops.template entries<own, mirrored>(sum, row.count, {plan.conjugate_own, plan.conjugate_mirrored}, row.values,
                                               x + first, loops.times(plan.mirrored_factor, value), y + first);
@@ -84,31 +85,27 @@ void multiply_rows(const Loops loops, const Plan<T> plan, const Skyline<T> a, Ra
   }
 }
 
-// The same for some columns where they lie. A function of its own, or the widths crowd each other out of the registers.
-template <int columns, bool own, bool mirrored, class T>
-[[gnu::noinline]] void multiply_apart(const Plan<T> plan, const Skyline<T> a, Range rows, View<const T, false> x,
-                                      View<T, false> y) {
-  multiply_rows<own, mirrored>(ColumnsApart<T, columns>{x.ld, y.ld}, plan, a, rows, x.data, y.data);
-}
-
 // y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each
 // new row over the rest.
 template <bool spread, class Loops, class T>
 void solve_rows(const Loops loops, const Conjugation<T> conjugate, bool ones, const Skyline<T> a, T* y) {
+  using Value = typename Loops::Value;
+  const Conjugations<T> signs{conjugate, conjugate};
   for (int64_t step = 0; step < a.lines(); ++step) {
     const int64_t i = spread ? a.lines() - 1 - step : step;
     const auto row = a.row(i);
     auto value = loops.load(y + i * loops.width);
     T* const rest = y + row.first * loops.width;
-    if (!spread) loops.gather(value, row.count, conjugate, row.values, rest);
+    if (!spread)
+      value += -loops.template entries<true, false>(Value{}, row.count, signs, row.values, rest, value, nullptr);
     if (!ones) value = loops.divided(value, conjugate(row.diagonal));
     loops.store(y + i * loops.width, value);
-    if (spread) loops.spread(value, row.count, conjugate, row.values, rest);
+    if (spread) loops.template entries<false, true>(Value{}, row.count, signs, row.values, rest, -value, rest);
   }
 }
 template <bool spread, class T>
 [[gnu::noinline]] void solve_apart(const Conjugation<T> conjugate, bool ones, const Skyline<T> a, T* y) {
-  solve_rows<spread>(ColumnsApart<T, 1>{1, 1}, conjugate, ones, a, y);
+  solve_rows<spread>(OneVector<T>(), conjugate, ones, a, y);
 }
 
 }  // namespace ozr::spblas

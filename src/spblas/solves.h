@@ -79,7 +79,15 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix& a, T* y, 
 // The same for one column, whose elements lie a `step` apart.
 template <bool spread, class T, class Matrix>
 [[gnu::noinline]] void solve_column(Code code, const Matrix& a, T* y, int64_t step, int64_t done) {
-  solve_loop<spread>(ColumnsApart<T, 1>(), code, a, y, step, done);
+  solve_loop<spread>(OneVector<T>(), code, a, y, step, done);
+}
+
+// The same for some columns, whose rows lie `ld` apart.
+template <bool spread, int columns, class T, class Matrix>
+[[gnu::noinline]] void solve_rows_together(Code code, const Matrix& a, T* y, int64_t ld) {
+  constexpr int row = columns * sizeof(T);
+  with_vectors<32, row>(
+      [=, a = a]<int bytes> { solve_loop<spread>(Vectors<std::min(bytes, row), T, columns>(), code, a, y, ld); });
 }
 
 template <class T, class Matrix>

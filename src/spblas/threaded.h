@@ -352,15 +352,13 @@ void share_solves(Code code, const Shape& a, const T& alpha, const View<const T,
 template <class T, class Matrix, bool by_rows>
 void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
   const bool spread = code.op == 't' || code.op == 'c';
-  constexpr int line = line_columns<T>;
-  const auto together = [&](int64_t width, T* data, int64_t ld) {
-    const auto solve = [&, a = of_any_index(a)]<int columns>(Columns<columns>) {
-      with_vectors<32, std::min<int>(columns * sizeof(T), 64)>([=]<int bytes> {
-        if (spread) solve_loop<true>(Vectors<bytes, T, columns>(), code, a, data, ld);
-        else solve_loop<false>(Vectors<bytes, T, columns>(), code, a, data, ld);
-      });
+  const auto together = [&]<int columns>(Columns<columns>, T* data, int64_t ld) {
+    const auto solve = [&](const auto& a) {
+      spread ? solve_rows_together<true, columns>(code, a, data, ld)
+             : solve_rows_together<false, columns>(code, a, data, ld);
     };
-    width < line ? solve(Columns<line / 2>()) : width == line ? solve(Columns<line>()) : solve(Columns<2 * line>());
+    if constexpr (requires { a.with_true_index(solve); }) a.with_true_index(solve);
+    else solve(a);
   };
   const auto apart = [&](int64_t left, View<T, by_rows> to) {
     for (int64_t c = 0; c < left; ++c) {
@@ -374,9 +372,7 @@ void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T
       copy_scaled(alpha, b, y, a.order(), mine);
       return solve_diagonal(code, a, mine, y);
     }
-    const int64_t least =
-        vector_bytes() > 16 ? by_rows || is_complex<T> ? 2 : 3 : INT64_MAX;  // old processors go column by column
-    solve_together(alpha, b, y, a.order(), mine, least, line / 2, 2 * line, together, apart);
+    solve_together(alpha, b, y, a.order(), mine, 2, together, apart);
   });
 }
 

@@ -34,37 +34,37 @@ void copy_back(const T* copy, int64_t step, int64_t rows, int64_t columns, View<
   else rows_to_columns<Into::set>(copy, step, rows, columns, y.data, y.ld);
 }
 
-// y := solved alpha*b for these columns. together(width, data, ld) solves in place rows of so many: a power of two from
-// `narrowest` to `widest`. Those that don't lie so go through copies, which zeros fill up. Where fewer than `least` are
-// left, or without memory for copies, apart(columns, y) solves them where they lie.
+// y := solved alpha*b for these columns. together(width, data, ld) solves two of them in place, or a cache line full,
+// which lie in rows. Where they don't, copies do, which zeros fill up. Single ones, fewer than `least`, and all without
+// memory for copies or on old processors, are solved where they lie by apart(columns, y).
 template <class T, bool by_rows, class F, class G>
 void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<T, by_rows>& y, int64_t rows,
-                    Range columns, int64_t least, int64_t narrowest, int64_t widest, const F& together,
-                    const G& apart) {
-  const auto width_for = [&](int64_t left) {
-    return std::clamp<int64_t>(std::bit_ceil(static_cast<uint64_t>(left)), narrowest, widest);
-  };
+                    Range columns, int64_t least, const F& together, const G& apart) {
   WorkArray<T> copy;
-  for (int64_t c = columns.first; c < columns.end();) {
-    const int64_t left = columns.end() - c, width = width_for(left), some = std::min(left, width);
+  const auto solve_some = [&]<int width>(Columns<width> wide, int64_t c, int64_t count) {
     const auto from = b.from_column(c);
     const auto to = y.from_column(c);
-    const bool in_place = by_rows && left >= width;
-    if (left >= least && !in_place && !copy) copy = WorkArray<T>(rows * width);
-    if (left < least || (!in_place && !copy)) {
-      copy_scaled(alpha, from, to, rows, {0, left});
-      return apart(left, to);
-    }
-    if (in_place) {
+    if (by_rows && count == width) {
       copy_scaled(alpha, from, to, rows, {0, width});
-      together(width, to.data, to.ld);
-    } else {
-      copy_rows(alpha, from, {0, rows}, some, copy.data(), width);
-      together(width, copy.data(), width);
-      copy_back(copy.data(), width, rows, some, to);
+      together(wide, to.data, to.ld);
+      return true;
     }
-    c += some;
-  }
+    if (!copy) copy = WorkArray<T>(rows * width);
+    if (!copy) return false;
+    copy_rows(alpha, from, {0, rows}, count, copy.data(), width);
+    together(wide, copy.data(), width);
+    copy_back(copy.data(), width, rows, count, to);
+    return true;
+  };
+  constexpr int line = line_columns<T>;
+  int64_t c = columns.first;
+  for (int64_t left; (left = columns.end() - c) >= least && vector_bytes() > 16; c += std::min<int64_t>(left, line))
+    if (!(left > 2 ? solve_some(Columns<line>(), c, std::min<int64_t>(left, line)) : solve_some(Columns<2>(), c, left)))
+      break;
+  if (c == columns.end()) return;
+  const auto to = y.from_column(c);
+  copy_scaled(alpha, b.from_column(c), to, rows, {0, columns.end() - c});
+  apart(columns.end() - c, to);
 }
 
 // What entries do in a product: v*x(j) is added to the sum if `own`, y(j) += v*factor if `mirrored`.
@@ -108,45 +108,6 @@ struct LongRow {
   }
 };
 
-// One vector. Only long rows gain from vectors.
-template <class T>
-struct OneVector {
-  using Value = T;
-  static constexpr int width = 1;
-
-  static T load(const T* x) { return *x; }
-  static void add(T* y, T value) { *y += value; }
-  static T times(T factor, T value) { return factor * value; }
-
-  template <bool own, bool mirrored>
-  static T entries(T sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    if (__builtin_expect(n >= 32, false) && vector_bytes() > 16)
-      return sum + long_row<own, mirrored>(n, signs, values, x, factor, y);
-    for (int64_t j = 0; j < n; ++j) {
-      asm("");  // vectors would take longer to begin
-      if (own) sum += signs.own(values[j]) * x[j];
-      if constexpr (mirrored && !own && is_complex<T>) {  // an entry that does both things is read by parts
-        using C = Cells<T, sizeof(T)>;
-        C::store(y[j], C::load(y[j]) + C::factor_of_conjugated(factor, signs.mirrored.sign) * C::load(values[j]));
-      } else if (mirrored) {
-        y[j] += signs.mirrored(values[j]) * factor;
-      }
-    }
-    return sum;
-  }
-
-  template <bool own, bool mirrored>
-  [[gnu::noinline]] static T long_row(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    return with_vectors<32>([=]<int bytes> {
-      T sum = 0;
-      using Row = LongRow<bytes, T>;
-      if (own) sum = Row::gather(n, signs.own, values, x, typename Row::Cell{}, typename Row::Cell{});
-      if (mirrored) add_scaled<bytes>(n, factor, signs.mirrored, values, y);
-      return sum;
-    });
-  }
-};
-
 // cells /= by
 template <class C, class T, int count>
 void divide(typename C::Cell (&cells)[count], T by) {
@@ -162,48 +123,32 @@ void divide(typename C::Cell (&cells)[count], T by) {
   }
 }
 
-// Some vectors where they lie: copies of them would take longer than short rows do.
-template <class T, int columns>
-struct ColumnsApart {
+// One vector. Only long rows gain from wide vectors.
+template <class T>
+struct OneVector {
   using C = Cells<T, is_complex<T> ? sizeof(T) : 0>;
+  using Value = typename C::Cell;
   static constexpr int width = 1;
-  struct Value {
-    typename C::Cell cell[columns];
-    Value& operator+=(const Value& other) {
-      for (int c = 0; c < columns; ++c) cell[c] += other.cell[c];
-      return *this;
-    }
-  };
-  int64_t x_ld, y_ld;
 
-  Value load(const T* x) const {
-    Value value;
-    for (int c = 0; c < columns; ++c) value.cell[c] = C::load(x[c * x_ld]);
-    return value;
+  static Value load(const T* x) { return C::load(*x); }
+  static void store(T* y, const Value& value) { C::store(*y, value); }
+  static void add(T* y, const Value& value) { C::store(*y, C::load(*y) + value); }
+  static Value times(T factor, const Value& value) { return C::times(factor, value); }
+  static void subtract(Value& value, T factor, const T* x) { C::subtract(value, factor, C::load(*x)); }
+  static Value divided(Value value, T by) {
+    Value cells[] = {value};
+    divide<C>(cells, by);
+    return cells[0];
   }
-  void store(T* y, const Value& value) const {
-    for (int c = 0; c < columns; ++c) C::store(y[c * y_ld], value.cell[c]);
-  }
-  void add(T* y, const Value& value) const {
-    for (int c = 0; c < columns; ++c) C::store(y[c * y_ld], C::load(y[c * y_ld]) + value.cell[c]);
-  }
-  static Value times(T factor, Value value) {
-    for (auto& cell : value.cell) cell = C::times(factor, cell);
-    return value;
-  }
+
   template <bool own, bool mirrored>
-  Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
-                T* y) const {
-    if constexpr (own && !mirrored && is_complex<T>) {  // only the totals need their parts exchanged
-      Value imaginary{};
-      for (int64_t j = 0; j < n; ++j)
-        for (int c = 0; c < columns; ++c) {
-          const auto cell = C::load(x[j + c * x_ld]);
-          sum.cell[c] += values[j].real() * cell;
-          imaginary.cell[c] += values[j].imag() * cell;
-        }
-      for (int c = 0; c < columns; ++c) sum.cell[c] += signs.own.sign * times_i(imaginary.cell[c]);
-      return sum;
+  static Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
+                       T* y) {
+    if (__builtin_expect(n >= 32, false) && vector_bytes() > 16) {
+      T by;
+      C::store(by, factor);
+      const T all = long_row<own, mirrored>(n, signs, values, x, by, y);
+      return sum + C::load(all);
     }
     for (int64_t j = 0; j < n; ++j) {
       asm("");  // vectors would take longer to begin
@@ -212,45 +157,15 @@ struct ColumnsApart {
     }
     return sum;
   }
-
-  void subtract(Value& value, T factor, const T* x) const {
-    for (int c = 0; c < columns; ++c) C::subtract(value.cell[c], factor, C::load(x[c * x_ld]));
-  }
-  static Value divided(Value value, T by) {
-    divide<C>(value.cell, by);
-    return value;
-  }
-  // value -= what the row gives with x
-  void gather(Value& value, int64_t n, Conjugation<T> conjugate, const T* values, const T* x) const {
-    if constexpr (columns == 1)
-      if (__builtin_expect(n >= 32, false) && vector_bytes() > 16) {
-        const T sum = OneVector<T>::template long_row<true, false>(n, {conjugate, conjugate}, values, x, T(0), nullptr);
-        value.cell[0] -= C::load(sum);
-        return;
-      }
-    Value crossed{};  // or each entry would wait for the last one twice
-    for (int64_t j = 0; j < n; ++j) {
-      asm("");  // vectors would take longer to begin
-      for (int c = 0; c < columns; ++c)
-        C::subtract(value.cell[c], crossed.cell[c], conjugate(values[j]), C::load(x[j + c * x_ld]));
-    }
-    if constexpr (is_complex<T>) value += crossed;
-  }
-  // y -= what the row gives with the value
-  void spread(const Value& value, int64_t n, Conjugation<T> conjugate, const T* values, T* y) const {
-    if constexpr (columns == 1)
-      if (__builtin_expect(n >= 32, false) && vector_bytes() > 16) {
-        T factor;
-        C::store(factor, -value.cell[0]);
-        OneVector<T>::template long_row<false, true>(n, {conjugate, conjugate}, values, nullptr, factor, y);
-        return;
-      }
-    for (int64_t j = 0; j < n; ++j) {
-      asm("");
-      Value result = load(y + j);
-      for (int c = 0; c < columns; ++c) C::subtract(result.cell[c], conjugate(values[j]), value.cell[c]);
-      store(y + j, result);
-    }
+  template <bool own, bool mirrored>
+  [[gnu::noinline]] static T long_row(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
+    return with_vectors<32>([=]<int bytes> {
+      T sum = 0;
+      using Row = LongRow<bytes, T>;
+      if (own) sum = Row::gather(n, signs.own, values, x, typename Row::Cell{}, typename Row::Cell{});
+      if (mirrored) add_scaled<bytes>(n, factor, signs.mirrored, values, y);
+      return sum;
+    });
   }
 };
 
@@ -295,13 +210,6 @@ struct Vectors {
     divide<C>(value.cell, by);
     return value;
   }
-  static void gather(Value& value, int64_t n, Conjugation<T> conjugate, const T* values, const T* x) {
-    value += -entries<true, false>({}, n, {conjugate, conjugate}, values, x, value, nullptr);
-  }
-  static void spread(const Value& value, int64_t n, Conjugation<T> conjugate, const T* values, T* y) {
-    entries<false, true>({}, n, {conjugate, conjugate}, values, y, -value, y);
-  }
-
   template <bool own, bool mirrored>
   static Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
                        T* y) {
