@@ -5,7 +5,6 @@
 
 #include "common/builds.h"
 #include "common/letters.h"
-#include "common/vectors.h"
 #include "ozr/blas.h"
 
 namespace {
@@ -21,46 +20,31 @@ struct Sweep {
   int64_t next;
 };
 
-// So many vectors of rows.
-template <int bytes, int strips, class R>
-void turn(const Sweep<R>& sweep, R* line) {
-  using Pack = simd::Vector<R, bytes>;
-  constexpr int64_t lanes = bytes / sizeof(R);
-  Pack carried[strips];
-#pragma GCC unroll 4
-  for (int i = 0; i < strips; ++i) carried[i] = vector_at<bytes>(line + i * lanes);
-  for (int64_t k = 0; k < sweep.count; ++k, line += sweep.next) {
-    const R c = sweep.c[k * sweep.step], s = sweep.sign * sweep.s[k * sweep.step];
-    const bool none = c == 1 && s == 0;  // what isn't finite must not spread then
-#pragma GCC unroll 4
-    for (int i = 0; i < strips; ++i) {
-      const Pack x = carried[i], y = vector_at<bytes>(line + sweep.next + i * lanes);
-      vector_at<bytes>(line + i * lanes) = none ? x : c * x + s * y;
-      carried[i] = none ? y : c * y - s * x;
-    }
-  }
-#pragma GCC unroll 4
-  for (int i = 0; i < strips; ++i) vector_at<bytes>(line + i * lanes) = carried[i];
-}
-
-// Fewer rows than two such vectors have.
-template <int bytes, class R>
-void turn_rest(const Sweep<R>& sweep, int64_t rows, R* first) {
-  constexpr int64_t lanes = bytes / sizeof(R);
-  if (rows >= lanes) turn<bytes, 1>(sweep, first), first += lanes, rows -= lanes;
-  if constexpr (lanes > 1)
-    if (rows > 0) turn_rest<bytes / 2>(sweep, rows, first);
-}
-
 template <class R>
-void turn_columns(const Sweep<R>& sweep, int64_t rows, R* first) {
-  with_vectors<16, 32>([=]<int bytes> {  // wider ones would cross cache lines too often
-    constexpr int64_t lanes = bytes / sizeof(R);
-    int64_t r = 0;
-    for (; r + 4 * lanes <= rows; r += 4 * lanes) turn<bytes, 4>(sweep, first + r);
-    if (r + 2 * lanes <= rows) turn<bytes, 2>(sweep, first + r), r += 2 * lanes;
-    turn_rest<bytes>(sweep, rows - r, first + r);
-  });
+OZR_HOT void turn_columns(const Sweep<R> sweep, int64_t rows, R* first) {
+  constexpr int64_t block = 32;
+  for (; rows > 0; rows -= block, first += block) {
+    const int64_t count = std::min(block, rows);
+    R carried[block];
+    std::copy_n(first, count, carried);
+    R* line = first;
+    for (int64_t k = 0; k < sweep.count; ++k, line += sweep.next) {
+      const R c = sweep.c[k * sweep.step], s = sweep.sign * sweep.s[k * sweep.step];
+      const R* const next = line + sweep.next;
+      if (c == 1 && s == 0) {  // what isn't finite must not spread
+        std::copy_n(carried, count, line);
+        std::copy_n(next, count, carried);
+        continue;
+      }
+#pragma GCC ivdep
+      for (int64_t i = 0; i < count; ++i) {
+        const R x = carried[i], y = next[i];
+        line[i] = c * x + s * y;
+        carried[i] = c * y - s * x;
+      }
+    }
+    std::copy_n(carried, count, line);
+  }
 }
 
 }  // namespace
