@@ -5,22 +5,20 @@
 
 #include "common/builds.h"
 #include "common/vectors.h"
-#include "core/blas/folded.h"
 #include "core/blas/kernels.h"
 #include "core/blas/strides.h"
 
 namespace {
 
-template <int bytes, bool far = false, class R>
+template <int bytes, class R>
 [[gnu::always_inline]] inline double sum_of_squares(const R* x, int64_t n) {
   using Lanes = ozr::simd::Vector<double, bytes>;
-  constexpr int lanes = bytes / sizeof(double), chains = far ? 8 : 4;  // no addition waits for the one before
+  constexpr int lanes = bytes / sizeof(double), chains = 4;  // no addition waits for the one before
   Lanes sums[chains] = {};
   int64_t i = 0;
   for (; i + chains * lanes <= n; i += chains * lanes)
-#pragma GCC unroll 8
+#pragma GCC unroll 4
     for (int k = 0; k < chains; ++k) {
-      if (far && k * lanes * sizeof(R) % 64 == 0) ozr::core::fetch_ahead(x + i + lanes * k);
       const Lanes v = __builtin_convertvector(ozr::vector_at<lanes * sizeof(R)>(x + i + lanes * k), Lanes);
       sums[k] += v * v;
     }
@@ -31,26 +29,6 @@ template <int bytes, bool far = false, class R>
   return sum;
 }
 
-template <class R>
-double sum_of_squares(const R* x, int64_t n) {
-  return ozr::with_vectors([&]<int bytes> {
-    // From afar, reads of whole cache lines take longer where they lie across two.
-    constexpr int half_lines = std::min<int>(bytes, 32 * sizeof(double) / sizeof(R));
-    return ozr::core::lie_far(x, n) ? sum_of_squares<half_lines, true>(x, n) : sum_of_squares<bytes>(x, n);
-  });
-}
-
-template <class T>
-double sum_of_squares(const T* x, int64_t n, int64_t step) {
-  return ozr::with_vectors([=]<int bytes> {
-    return ozr::core::sum_over_strides<bytes, double>(n, x, step, [](const auto& reals) {
-      constexpr int lanes = sizeof reals / sizeof reals[0];
-      const auto v = __builtin_convertvector(reals, ozr::simd::Vector<double, lanes * sizeof(double)>);
-      return v * v;
-    });
-  });
-}
-
 template <class T, class Published>
 ozr::real_t<T> nrm2(ozr_in n, const T* x, ozr_in incx, Published published) {
   using R = ozr::real_t<T>;
@@ -58,8 +36,13 @@ ozr::real_t<T> nrm2(ozr_in n, const T* x, ozr_in incx, Published published) {
   if (*n < 1) return 0;
   const int64_t step = std::abs(*incx);  // the same elements; the published routine gives 0 for a negative one
   if (step == 0) return 0;
-  const double sum = step == 1 ? sum_of_squares(reinterpret_cast<const R*>(x), *n * (sizeof(T) / sizeof(R)))
-                               : sum_of_squares(x, *n, step);
+  const double sum = step == 1 ? ozr::with_vectors([&]<int bytes> {
+    return sum_of_squares<bytes>(reinterpret_cast<const R*>(x), *n * (sizeof(T) / sizeof(R)));
+  })
+                               : ozr::core::sum_over_strides<double>(*n, x, step, [](const T& v) {
+                                   const double re = std::real(v), im = std::imag(v);
+                                   return re * re + im * im;
+                                 });
   if (sum > smallest && sum < HUGE_VAL) return static_cast<R>(std::sqrt(sum));
   return published(n, x, &step);
 }

@@ -33,43 +33,6 @@ template <int bytes, class R>
   return magnitudes<bytes, R>(v);
 }
 
-// Adds n magnitudes, a multiple of all lanes, to the lanes of the sums. Vectors that lie across cache lines take up to
-// twice as long to read, so long sums begin with the first one that doesn't. Elements before it go where they belong in
-// the last sum, and in the end the lanes are put in the order that they have elsewhere.
-template <int bytes, int chains, class R>
-[[gnu::always_inline]] inline void add_blocks(const R* x, int64_t n, ozr::simd::Vector<R, bytes> (&sums)[chains]) {
-  constexpr int lanes = bytes / sizeof(R), block = chains * lanes, last = chains - 1;
-  constexpr int64_t is_long = 6000 / sizeof(R);
-  const int64_t early = n < is_long ? 0 : -reinterpret_cast<uintptr_t>(x) % bytes / sizeof(R);
-  R edge[2 * lanes] = {};
-  if (early > 0) {
-    std::copy_n(x, early, edge + lanes - early);
-    sums[last] = magnitudes_at<bytes>(edge);
-  }
-  int64_t i = early;
-  const auto add = [&]<bool hints> {
-    for (; i + block <= n; i += block)
-#pragma GCC unroll 8
-      for (int k = 0; k < chains; ++k) {
-        if (hints && k * bytes % 64 == 0) ozr::core::fetch_ahead(x + i + k * lanes);
-        sums[k] += magnitudes_at<bytes>(x + i + k * lanes);
-      }
-  };
-  if (ozr::core::lie_far(x, n)) add.template operator()<true>();
-  else add.template operator()<false>();
-  if (early == 0) return;
-#pragma GCC unroll 8
-  for (int k = 0; k < last; ++k) sums[k] += magnitudes_at<bytes>(x + i + k * lanes);
-  std::copy_n(x + i + last * lanes, lanes - early, edge + lanes);
-  sums[last] += magnitudes_at<bytes>(edge + lanes);
-  R turned[2 * block];
-#pragma GCC unroll 8
-  for (int k = 0; k < chains; ++k)
-    ozr::vector_at<bytes>(turned + k * lanes) = ozr::vector_at<bytes>(turned + block + k * lanes) = sums[k];
-#pragma GCC unroll 8
-  for (int k = 0; k < chains; ++k) sums[k] = ozr::vector_at<bytes>(turned + block - early + k * lanes);
-}
-
 // The same bits wherever x begins, which the published sum doesn't give.
 template <int bytes, class R>
 [[gnu::always_inline]] inline R sum_of_neighbours(const R* x, int64_t n) {
@@ -83,8 +46,10 @@ template <int bytes, class R>
     return sum;
   }
   Lanes sums[chains] = {};
-  int64_t i = n / block * block;
-  add_blocks<bytes>(x, i, sums);
+  int64_t i = 0;
+  for (; i + block <= n; i += block)
+#pragma GCC unroll 8
+    for (int k = 0; k < chains; ++k) sums[k] += magnitudes_at<bytes>(x + i + k * lanes);
   const Lanes left = (sums[0] + sums[4]) + (sums[2] + sums[6]), right = (sums[1] + sums[5]) + (sums[3] + sums[7]);
   Lanes all = left + right;
   for (; i + lanes <= n; i += lanes) all += magnitudes_at<bytes>(x + i);
@@ -99,10 +64,8 @@ ozr::real_t<T> sum_of_magnitudes(int64_t n, const T* x, int64_t step) {
   const int64_t piece = ozr::core::piece_of_sum(ozr::is_complex<T>, step > 1);
   const auto sum = [&](int64_t first, int64_t count) {
     if (step != 1)
-      return ozr::with_vectors([&]<int bytes> {
-        return ozr::core::sum_over_strides<bytes, R>(
-            count, x + first * step, step, [](const auto& reals) { return magnitudes<sizeof reals, R>(reals); });
-      });
+      return ozr::core::sum_over_strides<R>(count, x + first * step, step,
+                                            [](const T& v) { return std::abs(std::real(v)) + std::abs(std::imag(v)); });
     const R* const parts = reinterpret_cast<const R*>(x + first);
     const int64_t all = count * (sizeof(T) / sizeof(R));
     return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes>(parts, all); });

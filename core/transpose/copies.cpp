@@ -112,19 +112,6 @@ void copy_lines(int64_t length, int64_t lines, const T* a, int64_t lda, T* b, in
                 value.even, value.odd);
 }
 
-// Covers a line by pieces that begin where a cache line does, if they can. Those at the ends are moved inside, and
-// share some elements with their neighbours.
-template <int64_t side>
-struct Pieces {
-  int64_t length, before = 0;
-  template <class T>
-  Pieces(int64_t length, const T* first, int64_t ld) : length(length) {
-    if (ld * sizeof(T) % 64 == 0) before = ozr::before_in_line(first, side);
-  }
-  int64_t count() const { return (before + length + side - 1) / side; }
-  int64_t operator[](int64_t piece) const { return std::clamp<int64_t>(piece * side - before, 0, length - side); }
-};
-
 // Fewer rows or columns are copied element by element, and so is everything on processors without AVX2.
 constexpr int64_t few_lines = 4;
 bool takes_squares(int64_t rows, int64_t columns) {
@@ -140,13 +127,13 @@ void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda
     if (std::min(rows, columns) < side) return transpose_by_squares<bytes / 2>(rows, columns, a, lda, b, ldb, value);
   ozr::simd::Vector<R, bytes> factor;
   for (size_t l = 0; l < bytes / sizeof(R); ++l) factor[l] = l % 2 ? value.odd : value.even;
-  constexpr int64_t together = 512 / bytes;  // so many columns stay in the cache, and their pages are known
-  const Pieces<side> down(rows, a, lda), across(columns, b, ldb);
-  for (int64_t first = 0; first < across.count(); first += together)
-    for (int64_t p = 0; p < down.count(); ++p)
-      for (int64_t q = first; q < std::min(first + together, across.count()); ++q) {
-        const T* const from = a + down[p] + across[q] * lda;
-        T* const to = b + across[q] + down[p] * ldb;
+  constexpr int64_t together = 512 / bytes * side;  // so many columns stay in the cache, and their pages are known
+  for (int64_t first = 0; first < columns; first += together)
+    for (int64_t p = 0; p < rows; p += side)
+      for (int64_t q = first; q < std::min(first + together, columns); q += side) {
+        const int64_t i = std::min(p, rows - side), j = std::min(q, columns - side);  // the last squares share elements
+        const T* const from = a + i + j * lda;
+        T* const to = b + j + i * ldb;
         ozr::simd::Vector<R, bytes> square[side];
 #pragma GCC unroll 16
         for (int x = 0; x < side; ++x) square[x] = ozr::vector_at<bytes>(reinterpret_cast<const R*>(from + x * lda));
@@ -222,15 +209,6 @@ void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team
   constexpr int64_t block = 64;
   constexpr int64_t page = 4096 / std::max<int64_t>(sizeof(T), 8);  // elements, or half a page of single ones
   if (lda % page <= (sizeof(T) <= 8 ? 1 : 0)) return transpose_through_copies(n, a, lda, thread, team);
-  // Squares begin where lines of the cache do, if they can: those on two lines take up to twice as long.
-  constexpr int64_t line = 64 / sizeof(T);
-  const bool can = n >= 2 * block && lda % line == 0;
-  const int64_t head = can ? -(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(T))) & (line - 1) : 0;
-  if (thread == 0)
-    for (int64_t j = 1; j < n; ++j)
-      for (int64_t i = 0; i < std::min(j, head); ++i) std::swap(a[i + j * lda], a[j + i * lda]);
-  n -= head;
-  a += head + head * lda;
   ozr::with_vectors([=]<int bytes> {
     constexpr int64_t side = bytes / sizeof(T);
     const int64_t whole = n / side * side;

@@ -102,39 +102,18 @@ auto largest_rank(int64_t n, const T* x) {
   return largest_lane<bytes / sizeof(real_t<T>) / 2>(larger(larger(a, b), larger(c, d)));
 }
 
-// The first among n elements, as above, whose rank is `rank` or more.
-template <int bytes, class Extreme, class T>
-int64_t first_of_rank(int64_t n, const T* x, Bits<real_t<T>> rank) {
-  using R = real_t<T>;
-  constexpr int64_t lanes = bytes / sizeof(T);
-  simd::Indices<R, bytes> lane, nearest;  // counted from the end, so that the nearest is the largest
-  for (int i = 0; i < int(bytes / sizeof(R)); ++i) lane[i] = -static_cast<int>(i * sizeof(R) / sizeof(T));
-  nearest = lane - lane;
-  for (int64_t next = n; next > 0; next -= lanes) {
-    const int64_t i = std::max<int64_t>(next - lanes, 0);
-    const auto distance = lane + static_cast<Bits<R>>(n - i);
-    nearest = ranks_at<bytes, Extreme>(x + i) >= rank ? distance : nearest;
-  }
-  return n - largest_lane<bytes / sizeof(R) / 2>(nearest);
-}
-
 // Finds the block with the best element, then the element.
 template <int bytes, class Extreme, class T>
 int64_t search_vectors(int64_t n, const T* x) {
-  using R = real_t<T>;
-  constexpr int64_t lanes = bytes / sizeof(T), block = 128 * lanes;
-  Bits<R> best = -1;
+  constexpr int64_t lanes = bytes / sizeof(T), block = 8 * lanes;
+  Bits<real_t<T>> best = -1;
   int64_t found = 0;
-  for (int64_t next = 0; next < n && best <= infinity<R>; next += block) {
+  for (int64_t next = 0; next < n && best <= infinity<real_t<T>>; next += block) {
     const int64_t first = std::min(next, n - lanes);
-    const Bits<R> rank = largest_rank<bytes, Extreme>(std::min(block, n - first), x + first);
+    const auto rank = largest_rank<bytes, Extreme>(std::min(block, n - first), x + first);
     if (rank > best) best = rank, found = first;
   }
-  best = std::min(best, infinity<R> + 1);
-  constexpr int64_t group = 4 * lanes;
-  while (found + group <= n && largest_rank<bytes, Extreme>(group, x + found) < best) found += group;
-  found = std::min(found, n - lanes);
-  return found + first_of_rank<bytes, Extreme>(std::min(group, n - found), x + found, best);
+  return found + search_one_by_one<Extreme>(std::min(block, n - found), x + found, [](int64_t i) { return i; });
 }
 
 constexpr int64_t tiny = 20;  // elements; more than a vector holds
