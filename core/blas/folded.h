@@ -1,4 +1,4 @@
-// Sums over the lanes of a vector, what is left of long ones, and hints for very long ones.
+// Sums over the lanes of a vector, and what is left of long ones.
 #pragma once
 
 #include <algorithm>
@@ -8,16 +8,6 @@
 
 namespace ozr::core {
 
-// Elements that the nearest caches can't hold come sooner if they are asked for.
-template <class R>
-bool lie_far(const R*, int64_t n) {
-  return n * sizeof(R) > 128 << 10;
-}
-template <class R>
-[[gnu::always_inline]] inline void fetch_ahead(const R* x) {
-  __builtin_prefetch(x + 2048 / sizeof(R));
-}
-
 // Adds the upper half of the lanes to the lower one.
 template <int bytes, class R>
 [[gnu::always_inline]] inline simd::Vector<R, bytes / 2> folded(const simd::Vector<R, bytes>& v) {
@@ -26,6 +16,28 @@ template <int bytes, class R>
     return __builtin_shufflevector(v, v, l...) + __builtin_shufflevector(v, v, half + l...);
   }
   (std::make_integer_sequence<int, half>{});
+}
+
+// The sums of neighbouring lanes, those of v first.
+template <class V>
+[[gnu::always_inline]] inline V add_neighbours(const V& v, const V& w) {
+  return simd::shuffle(v, w, [](int l) { return 2 * l; }) + simd::shuffle(v, w, [](int l) { return 2 * l + 1; });
+}
+
+// Lane r of the result is the sum of the lanes of v[r]. Folding comes first: shuffles of wide vectors keep their
+// patterns in registers, which the loops over long columns need.
+template <int bytes, class R, int rows>
+[[gnu::always_inline]] inline simd::Vector<R, rows * sizeof(R)> lane_sums(const simd::Vector<R, bytes> (&v)[rows]) {
+  if constexpr (bytes > rows * sizeof(R)) {
+    simd::Vector<R, bytes / 2> half[rows];
+#pragma GCC unroll 4
+    for (int r = 0; r < rows; ++r) half[r] = folded<bytes, R>(v[r]);
+    return lane_sums<bytes / 2, R>(half);
+  } else if constexpr (rows == 4) {
+    return add_neighbours(add_neighbours(v[0], v[1]), add_neighbours(v[2], v[3]));
+  } else {
+    return add_neighbours(v[0], v[1]);
+  }
 }
 
 template <class R>

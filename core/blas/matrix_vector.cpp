@@ -2,7 +2,6 @@
 // ones take work memory under a lock, where the threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <utility>
 
 #include "common/builds.h"
@@ -19,8 +18,8 @@
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_MATRIX_VECTOR(DECLARE)
-extern "C" void strsv_(...), dtrsv_(...), ctrsv_(...), ztrsv_(...), csymv_(...), zsymv_(...), zhemv_(...), csyr_(...),
-    zsyr_(...), sspr_(...), dspr_(...), cspr_(...), zspr_(...);
+extern "C" void strsv_(...), dtrsv_(...), ctrsv_(...), ztrsv_(...), csymv_(...), zsymv_(...), csyr_(...), zsyr_(...),
+    sspr_(...), dspr_(...), cspr_(...), zspr_(...);
 extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t length);
 
 namespace {
@@ -30,6 +29,7 @@ using ozr::vector_registers;
 using ozr::with_vectors;
 using ozr::core::call_published;
 using ozr::core::folded;
+using ozr::core::lane_sums;
 using ozr::core::last_lanes;
 using ozr::core::on_column_vectors;
 using ozr::simd::Vector;
@@ -147,7 +147,7 @@ OZR_HOT void add_multiples(int64_t rows, const T* __restrict a, int64_t lda, con
     for (int64_t i = 0; i < rows; ++i) y[i * incy] = beta * y[i * incy] + sum(i);
 }
 
-// The dot products of `factors` and columns of two to four elements. Without gaps between them the compiler makes
+// The dot products of `factors` and columns of two or three elements. Without gaps between them the compiler makes
 // vectors.
 template <int rows, class R>
 OZR_HOT void dot_tiny_columns(int64_t columns, const R* __restrict a, int64_t lda, const R* factors,
@@ -164,56 +164,6 @@ OZR_HOT void dot_tiny_columns(int64_t columns, const R* __restrict a, int64_t ld
     for (int64_t j = 0; j < columns; ++j) products[j] = dot(a + j * rows);
   else
     for (int64_t j = 0; j < columns; ++j) products[j] = dot(a + j * lda);
-}
-
-// An order of two vectors: in each group of lanes the even units of the first one, then those of the second; or the odd
-// ones.
-template <int lanes, int group, int unit, int odd>
-struct Halves {
-  constexpr int operator()(int l) const {
-    constexpr int half = group / unit / 2;
-    const int place = l % group / unit;
-    return place / half * lanes + l / group * group + (place % half * 2 + odd) * unit + l % unit;
-  }
-};
-
-// Adds up the lanes of each vector. Neighbours meet within 16 bytes first, where exchanges cost little.
-template <int bytes, class R, int block = 1>
-[[gnu::always_inline]] inline Vector<R, bytes> lane_sums(Vector<R, bytes> (&of)[bytes / sizeof(R)]) {
-  constexpr int lanes = bytes / sizeof(R), inner = std::min<int>(16 / sizeof(R), lanes);
-  constexpr int unit = block < inner ? 1 : inner, group = block < inner ? inner : lanes;
-  if constexpr (block == lanes) {
-    return of[0];
-  } else {
-#pragma GCC unroll 16
-    for (int i = 0; i < lanes; i += 2 * block) {
-      const Vector<R, bytes> a = of[i], b = of[i + block];
-      of[i] = ozr::simd::shuffle(a, b, Halves<lanes, group, unit, 0>{}) +
-              ozr::simd::shuffle(a, b, Halves<lanes, group, unit, 1>{});
-    }
-    return lane_sums<bytes, R, 2 * block>(of);
-  }
-}
-
-// x^T * y, whose additions don't wait for the one before.
-template <class T>
-OZR_HOT T strided_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
-  constexpr int chains = 8;
-  T sums[chains] = {};
-  int64_t i = 0;
-  for (; i + chains <= n; i += chains)
-    for (int c = 0; c < chains; ++c) sums[c] += x[(i + c) * incx] * y[(i + c) * incy];
-  for (; i < n; ++i) sums[0] += x[i * incx] * y[i * incy];
-  return std::accumulate(sums, sums + chains, T(0));
-}
-
-// y := beta * y + factor * a, for a row of a matrix.
-template <class T>
-OZR_HOT void add_row(int64_t n, T factor, const T* __restrict a, int64_t lda, T beta, T* __restrict y, int64_t incy) {
-  if (beta == T(0))
-    for (int64_t j = 0; j < n; ++j) y[j * incy] = factor * a[j * lda];
-  else
-    for (int64_t j = 0; j < n; ++j) y[j * incy] = beta * y[j * incy] + factor * a[j * lda];
 }
 
 template <class T>
@@ -255,8 +205,6 @@ struct Product {
   }
   // y := beta * y + alpha * A' * x, or with the conjugate of A
   void transposed(bool conjugated, T beta = T(1)) const {
-    if constexpr (!ozr::is_complex<T>)
-      if (m == 1) return add_row(n, alpha * *x, a, lda, beta, y, incy);
     constexpr int64_t few_elements = 10;  // as band solves have for each unknown
     if (m * n <= few_elements) return conjugated ? add_dots<true>(beta) : add_dots<false>(beta);
     if (has_few_rows() && n * static_cast<int64_t>(sizeof(R)) >= ozr::widest_vector) {
@@ -286,8 +234,11 @@ struct Product {
   // A single row times x.
   T row_sum() const {
     T sum = 0;
-    for (int64_t j = 0, piece = columns_at_once(); j < n; j += piece)
-      sum += strided_dot(std::min(piece, n - j), a + j * lda, lda, x + j * incx, incx);
+    for (int64_t j = 0, piece = columns_at_once(); j < n; j += piece) {
+      const int64_t count = std::min(piece, n - j);
+      const T* const lowest = x + (incx < 0 ? j + count - 1 : j) * incx;  // where a vector begins for BLAS
+      sum += ozr::kernel::dot(&count, a + j * lda, &lda, lowest, &incx);
+    }
     return sum;
   }
 
@@ -350,11 +301,8 @@ struct Product {
     for (int64_t j = 0; j < n; j += at_once) {
       // The last lanes can overlap those before.
       const int64_t lanes = widest / sizeof(R), first = std::min(j, n - lanes), count = std::min(at_once, n - first);
-      if (const auto dot = m == 2   ? dot_tiny_columns<2, R>
-                           : m == 3 ? dot_tiny_columns<3, R>
-                                    : dot_tiny_columns<4, R>;
-          !ozr::is_complex<T> && m <= (lda == m ? 4 : 3))
-        dot(count, reals(0, first), lda, factors[0], sums[0]);
+      if (!ozr::is_complex<T> && m <= 3)
+        (m == 2 ? dot_tiny_columns<2, R> : dot_tiny_columns<3, R>)(count, reals(0, first), lda, factors[0], sums[0]);
       else
         on_column_vectors<R, widest>(m * sizeof(T), [&]<int bytes, int vectors> {
           for (int s = 0; s < sets<T>; ++s) dot_columns<bytes, vectors>(first, count, factors[s], sums[s]);
@@ -378,16 +326,17 @@ struct Product {
     V factor[vectors];
     for (int v = 0; v < vectors - 1; ++v) factor[v] = vector_at<bytes>(factors + v * lanes);
     factor[vectors - 1] = vectors == 1 ? vector_at<bytes>(factors) : last_lanes<bytes>(factors + height, more);
-    for (int64_t c = 0; c < count; c += lanes) {
-      c = std::min(c, count - lanes);
-      V products[lanes];
-      for (int64_t l = 0; l < lanes; ++l) {
+    constexpr int64_t together = std::min<int64_t>(lanes, 4);
+    for (int64_t c = 0; c < count; c += together) {
+      c = std::min(c, count - together);
+      V products[together];
+      for (int64_t l = 0; l < together; ++l) {
         const R* const column = reals(0, first + c + l);
         products[l] =
             factor[vectors - 1] * (vectors == 1 ? vector_at<bytes>(column) : last_lanes<bytes>(column + height, more));
         for (int v = 0; v < vectors - 1; ++v) products[l] += factor[v] * vector_at<bytes>(column + v * lanes);
       }
-      vector_at<bytes>(sums + c) = lane_sums<bytes, R>(products);
+      vector_at<together * sizeof(R)>(sums + c) = lane_sums<bytes, R>(products);
     }
   }
   void put(int64_t i, int64_t rows, const R (*sums)[block<sets<T>>], T beta) const {
@@ -489,49 +438,23 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
   else product.transposed(conjugated, *beta);
 }
 
-// x := A * x for a small triangle.
+// x := op(A) * x for a small triangle.
 template <class T>
-OZR_HOT void small_triangle(bool upper, bool unit, int64_t n, const T* a, int64_t lda, T* __restrict x) {
+OZR_HOT void multiply_square(bool upper, bool plain, bool conjugated, bool unit, int64_t n, const T* a, int64_t lda,
+                             T* __restrict x, int64_t incx) {
+  const auto element = [conjugated](const T& c) { return conjugated ? ozr::conjugate(c) : c; };
   for (int64_t k = 0; k < n; ++k) {
-    const int64_t j = upper ? k : n - 1 - k;
+    const int64_t j = upper == plain ? k : n - 1 - k, first = upper ? 0 : j + 1, end = upper ? j : n;
     const T* const column = a + j * lda;
-    const T factor = x[j], result = unit ? factor : factor * column[j];
-    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) x[i] += column[i] * factor;
-    x[j] = result;
+    const T old = x[j * incx];
+    T result = unit ? old : element(column[j]) * old;
+    if (plain)
+      for (int64_t i = first; i < end; ++i) x[i * incx] += column[i] * old;
+    else
+      for (int64_t i = first; i < end; ++i) result += element(column[i]) * x[i * incx];
+    x[j * incx] = result;
   }
 }
-// The same with the transposed triangle.
-template <bool conjugated, class T>
-OZR_HOT void small_transposed_triangle(bool upper, bool unit, int64_t n, const T* a, int64_t lda, T* __restrict x) {
-  const auto element = [](const T& c) { return conjugated ? ozr::conjugate(c) : c; };
-  for (int64_t k = 0; k < n; ++k) {
-    const int64_t j = upper ? n - 1 - k : k;
-    const T* const column = a + j * lda;
-    T sum = 0;
-    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) sum += element(column[i]) * x[i];
-    x[j] = sum + (unit ? x[j] : element(column[j]) * x[j]);
-  }
-}
-
-template <class T>
-struct SmallTriangle {
-  static constexpr int64_t most = 32;
-
-  bool upper, plain, conjugated, unit;
-
-  void run(int64_t n, const T* a, int64_t lda, T* x, int64_t incx) const {
-    const auto on_neighbours = [&](T* x) {
-      if (plain) small_triangle(upper, unit, n, a, lda, x);
-      else if (conjugated) small_transposed_triangle<ozr::is_complex<T>>(upper, unit, n, a, lda, x);
-      else small_transposed_triangle<false>(upper, unit, n, a, lda, x);
-    };
-    if (incx == 1) return on_neighbours(x);
-    T neighbours[most];
-    for (int64_t i = 0; i < n; ++i) neighbours[i] = x[i * incx];
-    on_neighbours(neighbours);
-    for (int64_t i = 0; i < n; ++i) x[i * incx] = neighbours[i];
-  }
-};
 
 // x := op(A) * x in blocks, in the order in which no block needs one that is done.
 template <class T>
@@ -554,7 +477,8 @@ class TriangularProduct {
     for (int64_t b = 0; b < blocks; ++b) {
       const bool needs_later = upper_ == plain_;
       const int64_t first = (needs_later ? b : blocks - 1 - b) * square, count = std::min(square, n_ - first);
-      diagonal_block(first, count);
+      multiply_square(upper_, plain_, conjugated_, unit_, count, a_ + first * (lda_ + 1), lda_, x_ + first * incx_,
+                      incx_);
       const int64_t others = needs_later ? first + count : 0, end = needs_later ? n_ : first;
       if (others == end) continue;
       const int64_t row = plain_ ? first : others, column = plain_ ? others : first;
@@ -573,12 +497,7 @@ class TriangularProduct {
   }
 
  private:
-  static constexpr int64_t square = SmallTriangle<T>::most;
-
-  void diagonal_block(int64_t first, int64_t count) const {
-    const SmallTriangle<T> block{upper_, plain_, conjugated_, unit_};
-    block.run(count, a_ + first * (lda_ + 1), lda_, x_ + first * incx_, incx_);
-  }
+  static constexpr int64_t square = 32;
 
   bool upper_, plain_, conjugated_, unit_;
   int64_t n_, lda_, incx_;
@@ -595,36 +514,23 @@ void trmv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
   TriangularProduct<T>(uplo, trans, diag, *n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx).run();
 }
 
-// Solves with a triangle of `order` unknowns, which stay in registers. Coefficient (i, k), k <= i, in the order of
-// solving is a[i * row_step + k * column_step].
-template <int order, class T>
-[[gnu::always_inline]] inline void solve_few(const T* a, int64_t row_step, int64_t column_step, bool conjugated,
-                                             bool unit, T* x, int64_t incx) {
-  const auto coefficient = [=, sign = ozr::real_t<T>(conjugated ? -1 : 1)](int64_t i, int64_t k) {
+// Solves with a small triangle, whose coefficient (i, k), k <= i, in the order of solving is
+// a[i * row_step + k * column_step].
+template <class T>
+void solve_triangle(int64_t order, const T* a, int64_t row_step, int64_t column_step, bool conjugated, bool unit, T* x,
+                    int64_t incx) {
+  const auto coefficient = [=](int64_t i, int64_t k) {
     const T c = a[i * row_step + k * column_step];
-    if constexpr (ozr::is_complex<T>) return T(c.real(), sign * c.imag());
-    else return c;
+    return conjugated ? ozr::conjugate(c) : c;
   };
-  T value[order];
-#pragma GCC unroll 8
-  for (int i = 0; i < order; ++i) value[i] = x[i * incx];
-#pragma GCC unroll 8
-  for (int k = 0; k < order; ++k) {
-    if (!unit) value[k] /= coefficient(k, k);
-    x[k * incx] = value[k];
-#pragma GCC unroll 8
-    for (int i = k + 1; i < order; ++i) value[i] -= coefficient(i, k) * value[k];
+  for (int64_t k = 0; k < order; ++k) {
+    T value = x[k * incx];
+    if (!unit) value /= coefficient(k, k);
+    x[k * incx] = value;
+    for (int64_t i = k + 1; i < order; ++i) x[i * incx] -= coefficient(i, k) * value;
   }
 }
-constexpr int most_at_once = 8;
-template <class T>
-OZR_SCALAR void solve_triangle(int64_t order, const T* a, int64_t row_step, int64_t column_step, bool conjugated,
-                               bool unit, T* x, int64_t incx) {
-#define SOLVE(n) \
-  case n: return solve_few<n>(a, row_step, column_step, conjugated, unit, x, incx);
-  switch (order) { SOLVE(1) SOLVE(2) SOLVE(3) SOLVE(4) SOLVE(5) SOLVE(6) SOLVE(7) SOLVE(8) }
-#undef SOLVE
-}
+constexpr int64_t most_at_once = 8;
 
 // x := the solution of op(A) * solution = x, some unknowns at a time.
 template <class T>
@@ -632,7 +538,7 @@ void solve_vector(bool upper, bool plain, bool conjugated, bool unit, int64_t n,
                   int64_t incx) {
   const bool forward = upper != plain;
   for (int64_t done = 0; done < n;) {
-    const int64_t count = std::min<int64_t>(most_at_once, n - done), first = forward ? done : n - done - count;
+    const int64_t count = std::min(most_at_once, n - done), first = forward ? done : n - done - count;
     const int64_t solved = forward ? 0 : first + count, others = forward ? first + count : 0;
     if (!plain && done > 0)
       Product<T>{done, count, T(-1), a + solved + first * lda, lda, x + solved * incx, incx, x + first * incx, incx}
@@ -661,18 +567,14 @@ void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
                ozr::slice_base(x, *n, *incx, {0, 1}), *incx);
 }
 
-// Below this order.
-constexpr int64_t published_is_faster = 48;
-
-// y := alpha * A * x + beta * y where one triangle of a symmetric or Hermitian A is stored: its columns by groups,
+// y := alpha * A * x + beta * y where one triangle of a symmetric A is stored: its columns by groups,
 // whose part beside the diagonal is used twice while it is in the cache.
-template <bool hermitian, class T>
+template <class T>
 void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, const T* alpha, const T* a, ozr_in ld,
                         const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
   const int64_t n = *size, lda = *ld;
   const bool sound = is_one_of(uplo, "ul") && n >= 0 && lda >= std::max<int64_t>(1, n) && *incx != 0 && *incy != 0;
-  if (!sound || n < (hermitian ? published_is_faster : 1))
-    return call_published(published, uplo, size, alpha, a, ld, x, incx, beta, y, incy);
+  if (!sound || n < 1) return call_published(published, uplo, size, alpha, a, ld, x, incx, beta, y, incy);
   x = ozr::slice_base(x, n, *incx, {0, 1});
   y = ozr::slice_base(y, n, *incy, {0, 1});
   if (*beta != T(1))
@@ -683,12 +585,12 @@ void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, co
   for (int64_t first = 0; first < n; first += group) {
     const int64_t end = std::min(first + group, n);
     for (int64_t j = first; j < end; ++j) {
-      const T diagonal = a[j + j * lda], factor = *alpha * x[j * *incx];
-      T sum = hermitian ? T(std::real(diagonal)) * x[j * *incx] : diagonal * x[j * *incx];
+      const T factor = *alpha * x[j * *incx];
+      T sum = a[j + j * lda] * x[j * *incx];
       for (int64_t i = upper ? first : j + 1; i < (upper ? j : end); ++i) {
         const T element = a[i + j * lda];
         y[i * *incy] += element * factor;
-        sum += (hermitian ? ozr::conjugate(element) : element) * x[i * *incx];
+        sum += element * x[i * *incx];
       }
       y[j * *incy] += *alpha * sum;
     }
@@ -697,7 +599,7 @@ void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, co
     const T* const beside = a + others + first * lda;
     Product<T>{rows, end - first, *alpha, beside, lda, x + first * *incx, *incx, y + others * *incy, *incy}.plain(T(1));
     Product<T>{rows, end - first, *alpha, beside, lda, x + others * *incx, *incx, y + first * *incy, *incy}.transposed(
-        hermitian);
+        false);
   }
 }
 
@@ -781,14 +683,13 @@ EXPORT_GER(zgeru, false, ozr::cdouble)
 EXPORT_GER(cgerc, true, ozr::cfloat)
 EXPORT_GER(zgerc, true, ozr::cdouble)
 
-#define EXPORT_SYMMETRIC(name, hermitian, T)                                                                  \
+#define EXPORT_SYMMETRIC(name, T)                                                                             \
   extern "C" OZR_API void ozr_blas_x##name(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, \
                                            const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {       \
-    multiply_symmetric<hermitian>(name##_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                   \
+    multiply_symmetric(name##_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                              \
   }
-EXPORT_SYMMETRIC(csymv, false, ozr::cfloat)
-EXPORT_SYMMETRIC(zsymv, false, ozr::cdouble)
-EXPORT_SYMMETRIC(zhemv, true, ozr::cdouble)  // in single precision the published one is faster
+EXPORT_SYMMETRIC(csymv, ozr::cfloat)
+EXPORT_SYMMETRIC(zsymv, ozr::cdouble)
 
 #define EXPORT_UPDATE(p, T)                                                                                            \
   extern "C" OZR_API void ozr_blas_x##p##syr(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a, \

@@ -12,20 +12,6 @@ namespace {
 
 using namespace ozr;
 
-// sums += A * x for so few columns that groups of them take longer.
-template <class T>
-void add_few_columns(const kernel::PackedColumns<const T>& columns, const T* __restrict x, T* __restrict sums) {
-  for (int64_t j = 0; j < columns.n; ++j) {
-    const T* const a = columns(j);
-    T sum = std::real(a[j]) * x[j];
-    for (int64_t i = columns.upper ? 0 : j + 1, end = columns.upper ? j : columns.n; i < end; ++i) {
-      sums[i] += a[i] * x[j];
-      sum += conjugate(a[i]) * x[i];
-    }
-    sums[j] += sum;
-  }
-}
-
 template <class T>
 void multiply_packed(void (*published)(...), ozr_letter uplo, ozr_in size, const T* alpha, const T* ap, const T* x,
                      ozr_in incx, const T* beta, T* y, ozr_in incy) {
@@ -42,8 +28,7 @@ void multiply_packed(void (*published)(...), ozr_letter uplo, ozr_in size, const
   if (*alpha != T(0)) {
     for (int64_t i = 0; i < n; ++i) factors[i] = *alpha * x[i * *incx];
     const kernel::PackedColumns<const T> columns{ap, n, upper};
-    if (n < 12) add_few_columns(columns, factors, sums);
-    else kernel::symv_columns(upper, 0, n, 0, n, columns, factors, sums);
+    kernel::symv_columns(upper, 0, n, 0, n, columns, factors, sums);
   }
   for (int64_t i = 0; i < n; ++i) y[i * *incy] = sums[i];
 }

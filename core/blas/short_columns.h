@@ -28,8 +28,4 @@ template <class R, int bytes, bool widest = true, class Work>
   return true;
 }
 
-// C := factor * C, if its m rows are so few. False if they are not, or it had better go column by column.
-template <class T>
-OZR_API bool scale_short_columns(int64_t m, int64_t n, T factor, T* c, int64_t ldc);
-
 }  // namespace ozr::core

@@ -247,28 +247,6 @@ template <class T>
   }
 }
 
-// The sums of neighbouring lanes, those of v first.
-template <class V>
-[[gnu::always_inline]] inline V add_neighbours(const V& v, const V& w) {
-  return simd::shuffle(v, w, [](int l) { return 2 * l; }) + simd::shuffle(v, w, [](int l) { return 2 * l + 1; });
-}
-
-// Lane r of the result is the sum of the lanes of v[r]. Folding comes first: shuffles of wide vectors keep their
-// patterns in registers, which the loops over long columns need.
-template <int bytes, class R, int rows>
-[[gnu::always_inline]] inline simd::Vector<R, rows * sizeof(R)> lane_sums(const simd::Vector<R, bytes> (&v)[rows]) {
-  if constexpr (bytes > rows * sizeof(R)) {
-    simd::Vector<R, bytes / 2> half[rows];
-#pragma GCC unroll 4
-    for (int r = 0; r < rows; ++r) half[r] = folded<bytes, R>(v[r]);
-    return lane_sums<bytes / 2, R>(half);
-  } else if constexpr (rows == 4) {
-    return add_neighbours(add_neighbours(v[0], v[1]), add_neighbours(v[2], v[3]));
-  } else {
-    return add_neighbours(v[0], v[1]);
-  }
-}
-
 // Elements of C = alpha*A^T*B + beta*C from row i and column j on: dot products of long columns, which fill a vector.
 // The imaginary parts of C come from columns of B with exchanged parts.
 enum class Conjugated { none, a, b };

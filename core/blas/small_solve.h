@@ -234,11 +234,6 @@ struct SmallRun {
   T alpha;
 
   void run() const {
-    // The processor reads so many single numbers ahead that they drive each other out before they are written.
-    const bool far = s.unknowns == 1 && s.sides > 1024 && s.side_step * sizeof(T) % 1024 == 0;
-    if constexpr (!is_complex<T>)
-      if ((s.side_step != 1 || s.sides <= 4) && s.unknowns <= 3 && !far)
-        return s.unknowns == 1 ? one_by_one<1>() : s.unknowns == 2 ? one_by_one<2>() : one_by_one<3>();
     with_vectors([own = *this]<int bytes> {
       const auto& [s, c, alpha] = own;
       const bool known_steps = c.row_step == most_unknowns<T> && c.column_step == 1;
@@ -251,35 +246,6 @@ struct SmallRun {
   }
 
  private:
-  // Sides of so few unknowns are done sooner than copied.
-  template <int unknowns>
-  void one_by_one() const {
-    T coefficients[unknowns][unknowns];
-    for (int i = 0; i < unknowns; ++i) {
-      for (int k = 0; k < i; ++k) coefficients[i][k] = c.below[i * c.row_step + k * c.column_step];
-      coefficients[i][i] = c.diagonal[i];
-    }
-    T* side = s.values;
-    for (int64_t l = 0; l < s.sides; ++l, side += s.side_step) {
-      T x[unknowns];
-      for (int i = 0; i < unknowns; ++i) x[i] = side[i * s.unknown_step];
-      asm("" : "+x"(x[0]));  // sides gathered into vectors take longer
-      if constexpr (solves)
-        for (int i = 0; i < unknowns; ++i) {
-          x[i] *= alpha;
-          for (int k = 0; k < i; ++k) x[i] -= coefficients[i][k] * x[k];
-          x[i] *= coefficients[i][i];
-        }
-      else
-        for (int i = unknowns - 1; i >= 0; --i) {
-          T sum = coefficients[i][0] * x[0];
-          for (int k = 1; k <= i; ++k) sum += coefficients[i][k] * x[k];
-          x[i] = alpha * sum;
-        }
-      for (int i = 0; i < unknowns; ++i) side[i * s.unknown_step] = x[i];
-    }
-  }
-
   template <class Group>
   void run_group(const Group& group) const {
     if constexpr (solves) {
@@ -322,21 +288,6 @@ struct SmallRun {
 template <bool solves, class T>
 void run_small(const SmallSystem<T>& s, T alpha) {
   using R = real_t<T>;
-  if constexpr (is_complex<T>)
-    if (s.conjugated && 6 * s.sides <= s.unknowns) {  // fewer to conjugate than in the triangle
-      const auto conjugate_values = [&s] {
-        for (int64_t l = 0; l < s.sides; ++l)
-          for (int64_t i = 0; i < s.unknowns; ++i) {
-            T& value = s.values[i * s.unknown_step + l * s.side_step];
-            value = conjugate(value);
-          }
-      };
-      SmallSystem<T> other = s;
-      other.conjugated = false;
-      conjugate_values();
-      run_small<solves, T>(other, conjugate(alpha));
-      return conjugate_values();
-    }
   constexpr int64_t row = most_unknowns<T>, parts = sizeof(T) / sizeof(R);
   alignas(widest_vector) R memory[row * (row + 1) * parts];
   T *const diagonal = reinterpret_cast<T*>(memory), *const copied = diagonal + row;

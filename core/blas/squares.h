@@ -22,21 +22,6 @@ struct Square {
     simd::transpose(rows);
     store(rows, to, to_step);
   }
-  // To one place as it is, to the other one transposed.
-  template <bool conjugated>
-  static void copy_mirrored(const T* from, int64_t from_step, T* to, T* mirrored, int64_t to_step) {
-    Vector rows[order];
-    load(from, from_step, rows);
-    store(rows, to, to_step);
-    if constexpr (conjugated) {
-      using Parts = simd::Vector<real_t<T>, bytes>;
-      const Parts one = Parts{} + 1, signs = simd::shuffle(one, -one, [](int l) { return l % 2 ? l + 2 * order : l; });
-#pragma GCC unroll 16
-      for (int r = 0; r < order; ++r) rows[r] = (Vector)((Parts)rows[r] * signs);
-    }
-    simd::transpose(rows);
-    store(rows, mirrored, to_step);
-  }
 
  private:
   static void load(const T* from, int64_t step, Vector (&rows)[order]) {

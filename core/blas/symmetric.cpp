@@ -1,12 +1,10 @@
 // Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Some small calls go to the
 // published BLAS as they are.
-#include "common/work.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/free_cuts.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_multiply.h"
-#include "core/blas/squares.h"
 #include "core/common/published.h"
 #include "core/common/rejected.h"
 
@@ -41,16 +39,16 @@ int64_t least_order() {
   return std::max<int64_t>(48, 2 * strip_kernels<T>().rows);
 }
 
-// One triangle of C := W + beta*C, whose elements have that many parts. W has no gaps between its columns.
-template <class R>
-OZR_HOT void add_triangle(int64_t n, bool lower, int64_t parts, const R* __restrict w, R beta, R* __restrict c,
+// The triangle of C := W + beta*C, or W + its transpose + beta*C. W has no gaps between its columns.
+template <bool hermitian, class T>
+OZR_HOT void add_triangle(int64_t n, bool lower, bool both, const T* __restrict w, real_t<T> beta, T* __restrict c,
                           int64_t ldc) {
-  for (int64_t j = 0; j < n; ++j, w += n * parts, c += ldc * parts) {
-    const int64_t first = lower ? j * parts : 0, end = lower ? n * parts : (j + 1) * parts;
-    if (beta == R(0)) std::copy(w + first, w + end, c + first);
-    else
-      for (int64_t i = first; i < end; ++i) c[i] = w[i] + beta * c[i];
-  }
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = lower ? j : 0, end = lower ? n : j + 1; i < end; ++i) {
+      T sum = w[i + j * n];
+      if (both) sum += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
+      c[i + j * ldc] = beta == 0 ? sum : sum + beta * c[i + j * ldc];
+    }
 }
 
 // The triangle of alpha*op(A)*op(B) + beta*C.
@@ -90,53 +88,21 @@ struct TriangleUpdate {
     alignas(64) R memory[most_elements * parts];
     T* const w = reinterpret_cast<T*>(memory);
     const auto multiply = [&](T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old) {
-      if (n == 1 && k > 16 && (is(op.a, 'N') || !is(op.b, 'C')))
-        return multiply_vectors(factor, x, ldx, y, ldy, old, w);
       const blas::GemmArguments<T> g{op.a, op.b, n, n, k, factor, x, ldx, y, ldy, old, w, n};
       if (!multiply_unpacked(g)) g.run_serially();
     };
     multiply(alpha, a, lda, b, ldb, T(0));
-    // Short real sums are computed sooner than their transpose is added.
-    if (both && !is_complex<T> && n > 24 && k * sizeof(T) <= 16) {
-      multiply(alpha, b, ldb, a, lda, T(1));
-      both = false;
-    }
     if (std::imag(beta) != 0) {
       scale(n, n, beta, target);
       beta = 1;
     }
-    if (both || n <= 8) add_elements(w, std::real(beta), both);
-    else add_triangle<R>(n, part.lower, parts, memory, std::real(beta), reinterpret_cast<R*>(target.c), target.ld);
+    add_triangle<hermitian>(n, part.lower, both, w, std::real(beta), target.c, target.ld);
     if constexpr (hermitian)
       for (int64_t j = 0; j < n; ++j) target.clear_imaginary({j, 1}, j);
   }
 
  private:
   static constexpr int64_t parts = sizeof(T) / sizeof(real_t<T>);
-
-  // W := factor*x*y + old*W, for a row of op(A) and a column of op(B). At most the stored row is conjugated.
-  void multiply_vectors(T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old, T* w) const {
-    const bool row = is(op.a, 'N');
-    const int64_t one = 1, step = is(op.b, 'N') ? 1 : ldy;
-    if constexpr (is_complex<T>)
-      if (is(op.b, 'C')) {
-        *w = factor * kernel::dotc(&k, y, &ldy, x, &ldx) + (old == T(0) ? T(0) : old * *w);
-        return;
-      }
-    kernel::gemv(op.a, row ? &one : &k, row ? &k : &one, &factor, x, &ldx, y, &step, &old, w, &one);
-  }
-
-  // The triangle of C := W + beta*C, or W + its transpose + beta*C.
-  void add_elements(const T* w, real_t<T> beta, bool both) const {
-    for (int64_t j = 0; j < n; ++j) {
-      T* const column = target.c + j * target.ld;
-      for (int64_t i = part.lower ? j : 0, end = part.lower ? n : j + 1; i < end; ++i) {
-        T sum = w[i + j * n];
-        if (both) sum += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
-        column[i] = beta == 0 ? sum : sum + beta * column[i];
-      }
-    }
-  }
 };
 
 // An update's name without the precision, and the places of some arguments.
@@ -215,23 +181,18 @@ struct NarrowProduct {
   static bool is_small(int64_t order) { return order * order <= most_mirrored; }
 
   void run(int64_t order, T beta) const {
-    if (order == 1) {  // C is a vector, and so is B
-      const T value = hermitian ? T(std::real(*a)) : *a;
-      if constexpr (is_complex<T>)
-        if (const T factor = alpha * value; left && factor != T(0) && beta != T(0))
-          return kernel::axpby(&others, &factor, b, &ldb, &beta, c, &ldc);
-      if (left) return kernel::gemv("T", &one, &others, &alpha, b, &ldb, &value, &one, &beta, c, &ldc);
-      return kernel::gemv("N", &others, &one, &alpha, b, &ldb, &value, &one, &beta, c, &one);
-    }
     if (is_small(order)) return run_square({0, order}, beta);
-    if (others == 1 && multiplied_vector(order, beta)) return;
+    if (others == 1 && (left || !hermitian)) {
+      const int64_t b_step = left ? 1 : ldb, c_step = left ? 1 : ldc;
+      const char* const uplo = lower ? "L" : "U";
+      if constexpr (hermitian) return kernel::hemv(uplo, &order, &alpha, a, &lda, b, &b_step, &beta, c, &c_step);
+      else return kernel::symv(uplo, &order, &alpha, a, &lda, b, &b_step, &beta, c, &c_step);
+    }
     scale(left ? order : others, left ? others : order, beta, Target<T>{c, ldc});
     run({0, order});
   }
 
  private:
-  static constexpr int64_t one = 1;
-
   void run(Range part) const {
     if (is_small(part.count)) return run_square(part, T(1));
     const Range first{part.first, part.count / 2}, second{first.end(), part.count - first.count};
@@ -258,57 +219,24 @@ struct NarrowProduct {
     real_t<T> memory[most_mirrored * sizeof(T) / sizeof(real_t<T>)];
     T* const whole = reinterpret_cast<T*>(memory);
     const int64_t n = part.count;
-    with_vectors([=, from = a + part.first * (lda + 1), ld = lda, low = lower]<int bytes> {
-      mirror<std::min<int>(bytes, 8 * sizeof(T))>(n, low, from, ld, whole);
-    });
+    mirror(n, a + part.first * (lda + 1), whole);
     if (others > 1) return add(whole, n, part, part, "N", beta);
     const int64_t b_step = left ? 1 : ldb, c_step = left ? 1 : ldc;
     kernel::gemv(left ? "N" : "T", &n, &n, &alpha, whole, &n, b + part.first * b_step, &b_step, &beta,
                  c + part.first * c_step, &c_step);
   }
 
-  // Both triangles from the stored one: squares beside the diagonal, the last of which may overlap, and single elements
-  // where none fits.
-  template <int bytes>
-  static void mirror(int64_t n, bool lower, const T* from, int64_t ld, T* whole) {
-    using Part = Square<T, bytes>;
-    for (int64_t first = 0; first < n; first += Part::order) {
-      const int64_t end = std::min(first + Part::order, n);
-      const bool squares = n - end >= Part::order;
-      for (int64_t j = first; j < end; ++j) {
-        const T pivot = from[j + j * ld];
-        whole[j + j * n] = hermitian ? T(std::real(pivot)) : pivot;
-        for (int64_t i = j + 1; i < (squares ? end : n); ++i) {
-          const T value = lower ? from[i + j * ld] : from[j + i * ld], mirrored = hermitian ? conjugate(value) : value;
-          whole[i + j * n] = lower ? value : mirrored;
-          whole[j + i * n] = lower ? mirrored : value;
-        }
-      }
-      for (int64_t next = end; squares && next < n; next += Part::order) {
-        const int64_t i = std::min(next, n - Part::order), row = lower ? i : first, column = lower ? first : i;
-        Part::template copy_mirrored<hermitian>(from + row + column * ld, ld, whole + row + column * n,
-                                                whole + column + row * n, n);
+  // Both triangles from the stored one.
+  void mirror(int64_t n, const T* from, T* whole) const {
+    for (int64_t j = 0; j < n; ++j) {
+      const T pivot = from[j + j * lda];
+      whole[j + j * n] = hermitian ? T(std::real(pivot)) : pivot;
+      for (int64_t i = lower ? j + 1 : 0, end = lower ? n : j; i < end; ++i) {
+        const T value = from[i + j * lda];
+        whole[i + j * n] = value;
+        whole[j + i * n] = hermitian ? conjugate(value) : value;
       }
     }
-  }
-
-  // False: there is no memory, and nothing is done.
-  bool multiplied_vector(int64_t order, T beta) const {
-    const char* const uplo = lower ? "L" : "U";
-    const auto multiply = [&](const T& factor, const T* x, const T& old, T* y) {
-      if constexpr (hermitian) kernel::hemv(uplo, &order, &factor, a, &lda, x, &one, &old, y, &one);
-      else kernel::symv(uplo, &order, &factor, a, &lda, x, &one, &old, y, &one);
-    };
-    if (left) return multiply(alpha, b, beta, c), true;
-    const WorkArray<T> vectors(2 * order);
-    if (!vectors) return false;
-    T *const x = vectors.data(), *const y = x + order;  // y^T = x^T*A, whose conjugate is A*conj(x) for a Hermitian A
-    for (int64_t i = 0; i < order; ++i) x[i] = hermitian ? conjugate(b[i * ldb]) : b[i * ldb];
-    multiply(T(1), x, T(0), y);
-    if constexpr (hermitian)
-      for (int64_t i = 0; i < order; ++i) y[i] = conjugate(y[i]);
-    kernel::axpby(&order, &alpha, y, &one, &beta, c, &ldc);
-    return true;
   }
 };
 

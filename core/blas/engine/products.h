@@ -12,7 +12,6 @@
 #include "core/blas/complex_lanes.h"
 #include "core/blas/engine/matrix.h"
 #include "core/blas/engine/strips.h"
-#include "core/blas/short_columns.h"
 #include "core/service/service.h"
 
 namespace ozr::core {
@@ -100,8 +99,6 @@ void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
   constexpr int64_t parts = sizeof(T) / sizeof(R);
   if (beta == T(1)) return;
   if (!to.part && to.ld == m) m *= n, n = 1;
-  if constexpr (std::is_floating_point_v<R>)
-    if (!to.part && n > 1 && scale_short_columns(m, n, beta, to.c, to.ld)) return;
   const bool real = beta != T(0) && T(std::real(beta)) == beta;
   if (real && !to.part)
     return multiply_reals<R>(m * parts, n, std::real(beta), reinterpret_cast<R*>(to.c), to.ld * parts);
