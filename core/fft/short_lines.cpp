@@ -43,30 +43,15 @@ struct OneStep {
   using Vector = simd::Vector<R, bytes>;
   static constexpr int L = bytes / (2 * sizeof(R));  // lines
 
-  // Neighbours in memory. Where the registers suffice, the next ones are read before these are written: a vector that
-  // shares a cache line with one just written would wait for it.
+  // Neighbours in memory.
   template <int N>
   static void columns(const R* in, int64_t in_stride, R* out, int64_t out_stride, int64_t groups, bool backward,
                       R scale) {
-    constexpr bool ahead = bytes == 64 && N <= 12;
-    constexpr bool branches = N < 10;  // the others lack the registers for it and read the last group twice
     const Turn<R, bytes> turn(backward);
-    Vector a[N], next[N];
-    const auto read = [=](const R* from, Vector* to) {
+    for (; groups > 0; --groups, in += 2 * L, out += 2 * L) {
+      Vector a[N];
 #pragma GCC unroll 32
-      for (int k = 0; k < N; ++k) to[k] = vector_at<bytes>(from + k * in_stride) * scale;
-    };
-    if (ahead && groups > 0) read(in, next);
-    for (; groups > 0; --groups, out += 2 * L) {
-      if constexpr (ahead) {
-#pragma GCC unroll 32
-        for (int k = 0; k < N; ++k) a[k] = next[k];
-        in += groups > 1 ? 2 * L : 0;
-        if (!branches || groups > 1) read(in, next);
-      } else {
-        read(in, a);
-        in += 2 * L;
-      }
+      for (int k = 0; k < N; ++k) a[k] = vector_at<bytes>(in + k * in_stride) * scale;
       butterfly<N>(a, turn);
 #pragma GCC unroll 32
       for (int k = 0; k < N; ++k) vector_at<bytes>(out + k * out_stride) = a[k];
@@ -143,11 +128,7 @@ struct OneStep {
 
   template <int block = 1>
   static OZR_INLINE void transpose_numbers(Vector (&rows)[L]) {
-    if constexpr (bytes == 64 && 4 * block == L) {  // blocks as large as a quarter, by the cheapest instructions
-#pragma GCC unroll 2
-      for (int i = 0; i < block; ++i)
-        transpose_quarters(rows[i], rows[i + block], rows[i + 2 * block], rows[i + 3 * block]);
-    } else if constexpr (block < L) {
+    if constexpr (block < L) {
 #pragma GCC unroll 8
       for (int i = 0; i < L; ++i) {
         if (i & block) continue;
@@ -156,17 +137,6 @@ struct OneStep {
         rows[i + block] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * L + l : l + 2 * block; });
       }
       transpose_numbers<2 * block>(rows);
-    }
-  }
-  static OZR_INLINE void transpose_quarters(Vector& a, Vector& b, Vector& c, Vector& d) {
-    constexpr int quarter = L / 2;  // in reals
-#pragma GCC unroll 2
-    for (int step = 0; step < 2; ++step) {
-      const Vector rows[] = {a, b, c, d};
-      a = simd::shuffle(rows[0], rows[1], [](int l) { return l + l / quarter * quarter; });
-      b = simd::shuffle(rows[2], rows[3], [](int l) { return l + l / quarter * quarter; });
-      c = simd::shuffle(rows[0], rows[1], [](int l) { return l + (l / quarter + 1) * quarter; });
-      d = simd::shuffle(rows[2], rows[3], [](int l) { return l + (l / quarter + 1) * quarter; });
     }
   }
 };
