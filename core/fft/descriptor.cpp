@@ -133,18 +133,6 @@ bool has_sound_strides(const Settings& fft, const Side& side) {
   return reach <= most_elements;
 }
 
-// Threads share the transforms of an interleaved batch. Where few of them lie side by side, they wait for each other's
-// cache lines, and only data that leave one processor's caches are worth that.
-bool crowds_cache_lines(const Settings& fft) {
-  constexpr double few = 448, least = 3e6;  // bytes
-  const Side& data = fft.data;
-  if (fft.rank > 1 || fft.count == 1) return false;
-  const double real = fft.precision == OZR_FFT_DOUBLE ? 8 : 4, parts = fft.kind == OZR_FFT_COMPLEX ? 2 : 1;
-  const double reals = static_cast<double>(fft.count) * real;
-  return std::abs(data.distance) < std::abs(data.strides[0]) && 2 * reals <= few &&
-         reals * parts * static_cast<double>(fft.lengths[0]) < least;
-}
-
 // Two or three threads gain on one line only where one would need more than its cache.
 bool leaves_cache(const Settings& fft) {
   const double real = fft.precision == OZR_FFT_DOUBLE ? 8 : 4, parts = fft.kind == OZR_FFT_COMPLEX ? 2 : 1;
@@ -163,7 +151,7 @@ bool worth_threads(const Settings& fft, double alone) {
   const bool interleaved = batch && std::abs(fft.data.distance) < std::abs(fft.data.strides[0]);
   const double least = interleaved ? 18 : batch ? 11 : grid ? 30 : 33;
   const bool exchanges_more = !batch && !grid && threads < 4 && !leaves_cache(fft);
-  return alone >= least && !thin && !exchanges_more && !crowds_cache_lines(fft) &&
+  return alone >= least && !thin && !exchanges_more &&
          core::worth_a_team(alone, threads, {.regions = batch ? 1.0 : 4.0});
 }
 

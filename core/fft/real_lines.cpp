@@ -98,16 +98,9 @@ void untangle_along(const R* from, R* to, int64_t m, int64_t first, int64_t end,
   }
 }
 
-// With the widest vectors that half of the values fill.
 template <bool backward, class R>
 void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* roots) {
-  const auto run = [=]<int bytes>(auto narrower) {
-    if (m / 2 >= int64_t{bytes / sizeof(R)}) return untangle_along<backward, bytes>(from, to, m, 0, m / 2, roots);
-    if constexpr (bytes > 16) return narrower.template operator()<bytes / 2>(narrower);
-    std::copy_n(from, 2 * (m - 1), to);
-    untangle_all<backward>(reinterpret_cast<std::complex<R>*>(to) - 1, m, roots);
-  };
-  with_vectors<32>([=]<int bytes> { run.template operator()<bytes>(run); });
+  with_vectors<32>([=]<int bytes> { untangle_along<backward, bytes>(from, to, m, 0, m / 2, roots); });
 }
 
 // Lines of N reals and their half spectra, a line in each lane: neighbours, or contiguous ones, as many as a line

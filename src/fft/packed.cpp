@@ -4,21 +4,12 @@
 // Along dimension 0 a packed spectrum has one or two real columns, which one thread transforms, and pairs of columns
 // that hold complex values, which the team shares.
 #include "core/fft/kernels.h"
+#include "core/fft/real_lines.h"
 #include "core/fft/threaded.h"
 #include "fft/passes.h"
 
 namespace ozr::fft {
 namespace {
-
-// Column offsets of a packed spectrum.
-struct Columns {
-  int64_t middle, first_pair;
-  static Columns of(int32_t format, int64_t n) {
-    if (format == packed_with_gaps) return {n, 2};
-    if (format == packed_in_order) return {n - 1, 1};
-    return {1, n % 2 == 0 ? 2 : 1};
-  }
-};
 
 template <class R, bool backward, bool same_place>
 class Packed {
@@ -70,16 +61,17 @@ class Packed {
     });
   }
 
-  static int32_t pairs(dft_node* node, const R* in, Columns from, R* out, Columns to, Range r, void* buffer) {
+  static int32_t pairs(dft_node* node, const R* in, const HalfLayout& from, R* out, const HalfLayout& to, Range r,
+                       void* buffer) {
     const int64_t s0 = step(node), s1 = step(node->child);
     const LineFunction line = complex_kernel<R>(node->child, backward);
-    R* const first = out + (to.first_pair + 2 * r.first) * s0;
+    R* const first = out + (to.first + 2 * r.first) * s0;
     int32_t own = 0;
     if constexpr (!backward) kernel::packed_columns_forward(first, &s0, &s1, &r.count, line, node, &own, buffer);
     else if constexpr (same_place) kernel::packed_columns_backward(first, &s0, &s1, &r.count, line, node, &own, buffer);
     else
-      kernel::packed_columns_out(in + (from.first_pair + 2 * r.first) * node->in_stride, first, &r.count, line, node,
-                                 &own, buffer);
+      kernel::packed_columns_out(in + (from.first + 2 * r.first) * node->in_stride, first, &r.count, line, node, &own,
+                                 buffer);
     return own;
   }
 
@@ -117,7 +109,8 @@ class Packed {
   }
 
   // The real columns are dealt out as if they were one pair more, in front of the others.
-  static int32_t columns(dft_node* node, const R* in, Columns from, R* out, Columns to, R* line, void* work) {
+  static int32_t columns(dft_node* node, const R* in, const HalfLayout& from, R* out, const HalfLayout& to, R* line,
+                         void* work) {
     constexpr int64_t pairs_in_a_line = 32 / sizeof(R);
     const Granule granule(step(node) == 1 ? pairs_in_a_line : 1, reinterpret_cast<const std::complex<R>*>(out));
     return in_pieces(
@@ -133,7 +126,7 @@ class Packed {
   static int32_t two_dimensions(dft_node* node, const R* in, R* out, void* work) {
     OZR_ROAD("fft.packed.inside_2d");
     const int64_t n = node->length, lines = node->child->length;
-    const Columns outer = Columns::of(node->packed_format, n);
+    const HalfLayout outer = HalfLayout::packed(node->packed_format, n, 1);
     const Temporary column((lines + 2) * sizeof(R), 4096);
     if (!column) return serial(node, in, out, 1, work);
     R* const line = column.template as<R>();
@@ -145,7 +138,7 @@ class Packed {
       if (!same_place && (n == 1 || lines == 1)) return serial(node, in, out, 1, work);
       // Real lines of their own have no room for gaps.
       const bool no_gaps = !same_place && in != out && node->packed_format == packed_with_gaps;
-      const Columns inner = no_gaps ? Columns::of(packed_ends_first, n) : outer;
+      const HalfLayout inner = no_gaps ? HalfLayout::packed(packed_ends_first, n, 1) : outer;
       const int32_t status = columns(node, in, outer, out, inner, line, work);
       return status != success ? status : rows(node, in, out, work);
     }
