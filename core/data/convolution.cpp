@@ -6,13 +6,12 @@
 #include <cmath>
 #include <complex>
 #include <limits>
-#include <numeric>
 
 #include "common/builds.h"
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "common/work.h"
-#include "core/blas/complex_lanes.h"
+#include "core/blas/kernels.h"
 #include "core/common/rounding.h"
 #include "core/fft/kept.h"
 #include "core/service/call_report.h"
@@ -35,7 +34,6 @@ struct Convolution {
   int64_t ny;
   const double* y;
   double* z;
-  bool x_is_finite = true;
   // Whether a run of an array has anything but zeros; null if that isn't known.
   const char *x_filled = nullptr, *y_filled = nullptr;
 
@@ -48,32 +46,10 @@ struct Convolution {
   }
 };
 
-bool worth_a_team(double microseconds, ozr::core::TeamCost cost = {}) {
-  return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), cost);
+bool worth_a_team(double microseconds) {
+  return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT));
 }
 
-// Calls part(i, range) for up to `most_pieces` pieces of 0 .. n - 1, which are the same for any number of threads.
-// Gives how many there are.
-constexpr int64_t most_pieces = 64;
-template <class Part>
-int64_t in_pieces(bool on_threads, int64_t n, const Part& part) {
-  struct Job {
-    int64_t n, step, pieces;
-    const Part& part;
-  };
-  const int64_t step = std::max<int64_t>(4096, (n / most_pieces / 64 + 1) * 64);
-  Job all{n, step, (n + step - 1) / step, part};
-  const auto run = [](int32_t thread, int32_t team, void* context) {
-    const ozr::ToNearest rounding;  // threads inherit another mode from who started them
-    const Job& job = *static_cast<const Job*>(context);
-    const ozr::Range mine = ozr::block_split(job.pieces, team, thread);
-    for (int64_t i = mine.first; i < mine.end(); ++i)
-      job.part(i, ozr::Range{i * job.step, std::min(job.step, job.n - i * job.step)});
-  };
-  if (on_threads) ozr_conv_do_parallel(run, &all);
-  else run(0, 1, &all);
-  return all.pieces;
-}
 constexpr double a_product = 7e-5;  // microseconds, in sums
 constexpr int64_t products_worth_threads = 100000;
 
@@ -83,88 +59,39 @@ OZR_HOT int64_t count_not_finite(int64_t n, const double* values) {
   return n - finite;
 }
 
-// Results that stay in registers while the products are added, all x one after the other.
+// Some results at a time, which stay in registers while one x after the other is multiplied by a run of y. Where runs
+// would leave y the results are summed one by one, in the same order.
 template <int bytes>
-class Sums {
- public:
-  explicit Sums(const Convolution& job) : job_(job) {
-#pragma GCC unroll 8
-    for (int64_t j = 0; j < margin; j += V) {
-      ozr::vector_at<bytes>(begin_ + j) = ozr::vector_at<bytes>(end_ + margin + j) = Vector{};
-      ozr::vector_at<bytes>(begin_ + margin + j) = values(j);
-      ozr::vector_at<bytes>(end_ + j) = values(job.ny - margin + j);
-    }
-  }
-
-  void run(int64_t first, int64_t end) const {
-    for (; first + wide <= end; first += wide) add<wide>(first, wide);
-    for (; first < end; first += narrow) add<narrow>(first, std::min(narrow, end - first));
-  }
-
- private:
+void sum(const Convolution& job, int64_t first, int64_t end) {
   using Vector = ozr::simd::Vector<double, bytes>;
-  static constexpr int64_t V = bytes / sizeof(double), wide = bytes == 16 ? 16 : 32, narrow = 8, margin = wide;
-
-  // y[first], y[first + 1] ..., and zeros for those that don't exist.
-  Vector values(int64_t first) const {
-    if (first >= 0 && first + V <= job_.ny) return ozr::vector_at<bytes>(job_.y + first);
-    Vector some{};
-    if (first > -V && first < job_.ny)
-#pragma GCC unroll 8
-      for (int l = 0; l < V; ++l)
-        if (first + l >= 0 && first + l < job_.ny) some[l] = job_.y[first + l];
-    return some;
-  }
-
-  template <int64_t width>
-  void add(int64_t first, int64_t count) const {
-    Vector sums[width / V] = {};
-    const int64_t end = std::min(first + count, job_.nx);
-    for (int64_t i = std::max<int64_t>(0, first - job_.ny + 1), next; i < end; i = next) {
-      next = job_.x_filled ? std::min(end, (i / ::run + 1) * ::run) : end;
-      if (!job_.matter(i, next, first, count)) continue;
-      for (; i < next && first - i + width > job_.ny && i <= first; ++i)
-        add_at_end<width>(i, first - i, end_ + margin - job_.ny, sums);
-      for (const int64_t stop = std::min(next, first + 1); i < stop; ++i) {
-        const double* const y = job_.y + (first - i);
-#pragma GCC unroll 8
-        for (int v = 0; v < width / V; ++v) sums[v] += job_.x[i] * ozr::vector_at<bytes>(y + v * V);
+  constexpr int64_t together = bytes == 16 ? 16 : 32, lanes = bytes / sizeof(double);
+  for (; first < end; first += together) {
+    const int64_t count = std::min(together, end - first);
+    Vector sums[together / lanes] = {};
+    const auto add_alone = [&](int64_t from, int64_t stop) {
+      for (int64_t result = first; from < stop && result < first + count; ++result) {
+        double& sum = reinterpret_cast<double*>(sums)[result - first];
+        for (int64_t i = std::max(from, result - job.ny + 1); i < std::min(stop, result + 1); ++i)
+          sum += job.x[i] * job.y[result - i];
       }
-      for (; i < next; ++i) add_at_end<width>(i, first - i, begin_ + margin, sums);
-    }
-    if (count == width) {
+    };
+    const int64_t last = std::min(first + 1, job.nx);
+    int64_t i = std::clamp<int64_t>(first + together - job.ny, 0, last);
+    add_alone(0, i);
+    for (int64_t next; i < last; i = next) {
+      next = job.x_filled ? std::min(last, (i / run + 1) * run) : last;
+      if (!job.matter(i, next, first, count)) continue;
+      for (const double* y = job.y + first; i < next; ++i)
 #pragma GCC unroll 8
-      for (int v = 0; v < width / V; ++v) ozr::vector_at<bytes>(job_.z + first + v * V) = sums[v];
-    } else {
-#pragma GCC unroll 8
-      for (int k = 0; k < width; ++k)
-        if (k < count) job_.z[first + k] = sums[k / V][k % V];
+        for (int64_t v = 0; v < together / lanes; ++v) sums[v] += job.x[i] * ozr::vector_at<bytes>(y - i + v * lanes);
     }
+    add_alone(last, job.nx);
+    std::copy_n(reinterpret_cast<const double*>(sums), count, job.z + first);
   }
-
-  // Some of y[at], y[at + 1] ... don't exist, and are zeros in the copy. That is as good as none, if x is finite.
-  template <int64_t width>
-  void add_at_end(int64_t i, int64_t at, const double* copy, Vector* sums) const {
-#pragma GCC unroll 8
-    for (int v = 0; v < width / V; ++v) {
-      const Vector sum = sums[v] + job_.x[i] * ozr::vector_at<bytes>(copy + at + v * V);
-      if (job_.x_is_finite) {
-        sums[v] = sum;
-      } else {
-        for (int l = 0; l < V; ++l) {
-          const int64_t j = at + v * V + l;
-          sums[v][l] = j >= 0 && j < job_.ny ? sum[l] : sums[v][l];
-        }
-      }
-    }
-  }
-
-  const Convolution& job_;
-  double begin_[2 * margin], end_[2 * margin];  // of y, with zeros around it
-};
+}
 
 void sum(const Convolution& job, int64_t first, int64_t end) {
-  ozr::with_vectors([=, &job]<int bytes> { Sums<bytes>(job).run(first, end); });
+  ozr::with_vectors([=, &job]<int bytes> { sum<bytes>(job, first, end); });
 }
 
 bool find_filled(int64_t n, const double* values, ozr::WorkArray<char>& runs) {
@@ -188,21 +115,12 @@ OZR_HOT double largest_finite(int64_t n, const double* values) {
   return std::bit_cast<double>(largest);
 }
 
-// Writes values times a factor, and their sizes as imaginary parts. Gives the sum of squares.
-OZR_HOT double scale_with_sizes(int64_t n, const double* values, double factor, double* to) {
-  constexpr int64_t lanes = 8;
-  double squares[lanes] = {};
-  const auto write = [=](int64_t i) {
-    const double size = std::abs(values[i]);
-    const double value = size <= std::numeric_limits<double>::max() ? values[i] * factor : 0;
+// Writes values times a factor, and their sizes as imaginary parts; what isn't finite as zero.
+OZR_HOT void scale_with_sizes(int64_t n, const double* values, double factor, double* to) {
+  for (int64_t i = 0; i < n; ++i) {
+    const double value = std::abs(values[i]) <= std::numeric_limits<double>::max() ? values[i] * factor : 0;
     to[2 * i] = value, to[2 * i + 1] = std::abs(value);
-    return value * value;
-  };
-  int64_t i = 0;
-  for (; i + lanes <= n; i += lanes)
-    for (int64_t l = 0; l < lanes; ++l) squares[l] += write(i + l);
-  for (; i < n; ++i) squares[0] += write(i);
-  return std::accumulate(squares, squares + lanes, 0.0);
+  }
 }
 
 // Numbers below 2^51 lose their fractions beside this one.
@@ -220,12 +138,6 @@ OZR_HOT int64_t count_fractions(int64_t n, const double* values) {
   }
   return count;
 }
-bool all_whole(int64_t n, const double* values) {
-  for (int64_t i = 0; i < n; i += run)
-    if (count_fractions(std::min(run, n - i), values + i) > 0) return false;
-  return true;
-}
-
 // Part of an array as the transforms take it: scaled by a power of two, so that no square leaves the range, and without
 // values that aren't finite.
 struct Scaled {
@@ -234,56 +146,32 @@ struct Scaled {
 
   Scaled() = default;
   // From `first` on, with zeros around the array, and the sizes as imaginary parts.
-  Scaled(bool on_threads, int64_t n, const double* values, int64_t first, int64_t count, cdouble* to) {
-    const int64_t begin = std::max<int64_t>(0, first), end = std::min(n, first + count);
-    double found[most_pieces];
-    int64_t pieces = in_pieces(on_threads, end - begin, [&](int64_t i, ozr::Range piece) {
-      found[i] = largest_finite(piece.count, values + begin + piece.first);
-    });
-    const double largest = *std::max_element(found, found + pieces);
+  Scaled(int64_t n, const double* values, int64_t first, int64_t count, cdouble* to) {
+    const int64_t begin = std::max<int64_t>(0, first), used = std::min(n, first + count) - begin;
+    const double largest = largest_finite(used, values + begin);
     if (largest > 0) exponent = std::max(std::ilogb(largest), -1000);
-    const double factor = std::ldexp(1.0, -exponent);
-    pieces = in_pieces(on_threads, count, [&](int64_t i, ozr::Range piece) {
-      const int64_t from = std::clamp(begin - first, piece.first, piece.end());
-      const int64_t stop = std::clamp(end - first, piece.first, piece.end());
-      std::fill(to + piece.first, to + from, cdouble(0));
-      found[i] = scale_with_sizes(stop - from, values + first + from, factor, reinterpret_cast<double*>(to + from));
-      std::fill(to + stop, to + piece.end(), cdouble(0));
-    });
-    norm = std::sqrt(std::accumulate(found, found + pieces, 0.0));
+    cdouble* const filled = std::fill_n(to, begin - first, cdouble(0));
+    scale_with_sizes(used, values + begin, std::ldexp(1.0, -exponent), reinterpret_cast<double*>(filled));
+    std::fill(filled + used, to + count, cdouble(0));
+    const int64_t one = 1;
+    norm = ozr::kernel::nrm2(&used, filled, &one) / std::sqrt(2.0);
   }
 };
 
 // Two real arrays were transformed as one complex one. The spectra of two such pairs, multiplied each with its own
-// kind, go to the second pair: values k, k + 1 ... and their opposites, of which the first is given.
-template <int bytes>
-OZR_INLINE void multiply_opposites(const double* filter, double* both, int64_t k, int64_t opposite) {
-  using Vector = ozr::simd::Vector<double, bytes>;
-  const int64_t at = 2 * k, from = 2 * (opposite + 1) - bytes / static_cast<int64_t>(sizeof(double));
-  const auto mirrored = [](Vector v) {  // conjugates in the opposite order
-    const Vector signs =
-        ozr::simd::shuffle(Vector{} + 1, Vector{} - 1, [](int l) { return l % 2 ? bytes / 8 + l : l; });
-    return ozr::simd::shuffle(v, v, [](int l) { return bytes / 8 - 2 - (l & ~1) + (l & 1); }) * signs;
+// kind, go to the second pair.
+OZR_HOT void multiply_spectra(int64_t n, const cdouble* filter, cdouble* both) {
+  const auto product = [](cdouble a, cdouble b) {
+    return cdouble(a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real());
   };
-  const Vector a = ozr::vector_at<bytes>(filter + at), b = mirrored(ozr::vector_at<bytes>(filter + from));
-  const Vector c = ozr::vector_at<bytes>(both + at), d = mirrored(ozr::vector_at<bytes>(both + from));
-  const Vector first = 0.25 * ozr::core::products(a + b, c + d), second = ozr::core::products(a - b, c - d);
-  const Vector turned = ozr::core::times_i(second, -0.25);
-  ozr::vector_at<bytes>(both + at) = first + turned;
-  ozr::vector_at<bytes>(both + from) = mirrored(first - turned);
-}
-
-// Of n values so many from `first` on, and their opposites: n / 2 + 1 are all.
-void multiply_spectra(int64_t n, int64_t first, int64_t count, const cdouble* filter, cdouble* both) {
-  ozr::with_vectors(
-      [=, filter = reinterpret_cast<const double*>(filter), both = reinterpret_cast<double*>(both)]<int bytes> {
-        int64_t k = first;
-        if (k == 0) multiply_opposites<16>(filter, both, 0, 0), ++k;
-        constexpr int64_t together = bytes / sizeof(cdouble);
-        for (const int64_t end = std::min(first + count, n / 2); k + together <= end; k += together)
-          multiply_opposites<bytes>(filter, both, k, n - k);
-        for (; k < first + count; ++k) multiply_opposites<16>(filter, both, k, n - k);
-      });
+  for (int64_t k = 0; k <= n / 2; ++k) {
+    const int64_t opposite = k ? n - k : 0;
+    const cdouble a = filter[k], b = std::conj(filter[opposite]), c = both[k], d = std::conj(both[opposite]);
+    const cdouble first = 0.25 * product(a + b, c + d), second = 0.25 * product(a - b, c - d);
+    const cdouble turned(second.imag(), -second.real());
+    both[k] = first + turned;
+    both[opposite] = std::conj(first - turned);
+  }
 }
 
 // Writes the real parts times both factors. Whether no imaginary part is less than the least one.
@@ -307,11 +195,10 @@ class ByTransforms {
         before_(at_once_ ? 0 : job.nx - 1),
         length_(at_once_ ? quick_length(job.results()) : best_block()),
         step_(at_once_ ? length_ : step_of(length_)),
-        shares_(at_once_ && worth_sharing(length_)),
         plan_({.precision = OZR_FFT_DOUBLE,
                .length = length_,
                .backward_scale = 1.0 / static_cast<double>(length_),
-               .callers = shares_ ? 1 : std::max(2, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT))}) {}
+               .callers = at_once_ ? 1 : std::max(2, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT))}) {}
 
   // False if it can't be done so.
   bool run_all() {
@@ -342,12 +229,6 @@ class ByTransforms {
       if (n * unit >= least) return n * unit;
     return 16 * unit;
   }
-  // Three transforms and what lies between. Up to four threads gain less than they pay for each other's data, unless
-  // these leave the caches anyway.
-  static bool worth_sharing(int64_t length) {
-    if (length <= 1 << 18 && ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT) <= 4) return false;
-    return worth_a_team(4e-4 * static_cast<double>(length) * std::log2(length), {.late = 250, .regions = 18});
-  }
   int64_t step_of(int64_t length) const { return (length - before_) / piece * piece; }
   // Shorter ones have more of the results in common with their neighbours, longer ones more to do for each value.
   int64_t best_block() const {
@@ -376,7 +257,7 @@ class ByTransforms {
     lost_ = ozr::WorkArray<char>(pieces);
     if (!plan_ || !lost_) return false;
     std::fill_n(lost_.data(), pieces, 0);
-    whole_ = all_whole(job_.nx, job_.x) && all_whole(job_.ny, job_.y);
+    whole_ = count_fractions(job_.nx, job_.x) + count_fractions(job_.ny, job_.y) == 0;
     return true;
   }
 
@@ -385,18 +266,14 @@ class ByTransforms {
     // The spectrum of x and its sizes: to fetch another thread's would take as long as to find it.
     const ozr::WorkArray<cdouble> filter(length_), work(length_);
     if (!filter || !work) return void(failed_ = true);
-    const Scaled x(shares_, job_.nx, job_.x, 0, length_, filter.data());
+    const Scaled x(job_.nx, job_.x, 0, length_, filter.data());
     if (!plan_.forward(filter.data())) failed_ = true;
     for (int64_t first = thread * step_; first < job_.results() && !failed_; first += team * step_) {
-      const Scaled y(shares_, job_.ny, job_.y, first - before_, length_, work.data());
+      const Scaled y(job_.ny, job_.y, first - before_, length_, work.data());
       if (!plan_.forward(work.data())) failed_ = true;
-      in_pieces(shares_, length_ / 2 + 1, [&](int64_t, ozr::Range piece) {
-        multiply_spectra(length_, piece.first, piece.count, filter.data(), work.data());
-      });
+      multiply_spectra(length_, filter.data(), work.data());
       if (!plan_.backward(work.data())) failed_ = true;
-      in_pieces(shares_, std::min(step_, job_.results() - first), [&](int64_t, ozr::Range piece) {
-        take_results(first + piece.first, first + piece.end(), work.data() + before_ + piece.first, x, y);
-      });
+      take_results(first, std::min(first + step_, job_.results()), work.data() + before_, x, y);
     }
   }
 
@@ -437,7 +314,6 @@ class ByTransforms {
   const int64_t before_;  // values of y that belong to earlier results
   const int64_t length_;
   const int64_t step_;
-  const bool shares_;  // each transform and loop among all threads
   const ozr::fft::KeptTransform plan_;
   bool whole_ = false;         // all values
   ozr::WorkArray<char> lost_;  // pieces of the results
@@ -459,7 +335,6 @@ extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, cons
   const ozr::ToNearest rounding;
   Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};
-  job.x_is_finite = count_not_finite(job.nx, job.x) == 0;
   // As measured; several threads take sums of short filters for longer.
   const int64_t products_worth_transforms = job.nx >= 256 ? 500000 : 1500000;
   if (job.nx >= 128 && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all()) return;
