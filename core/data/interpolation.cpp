@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int in_registers = 8;         // sites
+constexpr int together = 8;             // sites that are looked for side by side
 constexpr int64_t worth_threads = 500;  // sites, among very many points
 
 // The value of a piece between its ends. Half of it, doubled, since the difference of two huge numbers leaves the
@@ -51,82 +51,46 @@ struct Interpolation {
   // By halves without a branch, as every second one would be foreseen wrongly. Each step waits for the one before, so
   // several sites take theirs together.
   void search(const double* site, int64_t first, int64_t last, int64_t* piece) const {
-    const double* from[in_registers];
-    std::fill_n(from, in_registers, x + first);
+    const double* from[together];
+    std::fill_n(from, together, x + first);
     int64_t points = last - first;  // those between two pieces
     for (int64_t half; (half = points / 2) > 0; points -= half)
-      for (int k = 0; k < in_registers; ++k) from[k] = from[k][half] <= site[k] ? from[k] + half : from[k];
-    for (int k = 0; k < in_registers; ++k) piece[k] = from[k] - x + ((points > 0) & (from[k][1] <= site[k]));
+      for (int k = 0; k < together; ++k) from[k] = from[k][half] <= site[k] ? from[k] + half : from[k];
+    for (int k = 0; k < together; ++k) piece[k] = from[k] - x + ((points > 0) & (from[k][1] <= site[k]));
   }
   // The values there, again without a branch.
-  template <int sites>
   void at(const double* site, const int64_t* piece, double* value) const {
+    using Two = ozr::simd::Vector<double, 16>;  // which every processor has, so that values are the same as alone
     const auto ends = [piece](const double* of, int k, Two& first, Two& second) {
       const Two a = ozr::vector_at<16>(of + piece[k]), b = ozr::vector_at<16>(of + piece[k + 1]);
       first = __builtin_shufflevector(a, b, 0, 2);
       second = __builtin_shufflevector(a, b, 1, 3);
     };
-    for (int k = 0; k < sites; k += 2) {
+    for (int k = 0; k < together; k += 2) {
       Two from, to, start, stop;
       ends(x, k, from, to);
       ends(y, k, start, stop);
-      put(site + k, from, to, start, stop, value + k);
+      const Two place = ozr::vector_at<16>(site + k);
+      const auto before = place <= from, after = place >= to;
+      ozr::vector_at<16>(value + k) = after ? stop : before ? start : between(tame, place, from, to, start, stop);
     }
   }
-  template <int sites>
-  void at(const double* site, int64_t piece, double* value) const {
-    const Two all{}, from = all + x[piece], to = all + x[piece + 1], start = all + y[piece], stop = all + y[piece + 1];
-    for (int k = 0; k < sites; k += 2) put(site + k, from, to, start, stop, value + k);
-  }
-  // The values at some sites. Gives the piece of the last one, near which the next ones are sought.
-  template <int sites>
+  // The values at some sites, which often lie near the last ones. Gives the piece of the last one.
   int64_t block(const double* site, double* value, int64_t near) const {
-    const auto [least, most] = ends_of<sites>(site);
-    const auto hold = [=, this](int64_t first, int64_t end) {
-      return (first <= 0 || x[first] <= least) && (end >= last_piece() || most < x[end + 1]);
-    };
-    if (hold(near, near)) return at<sites>(site, near, value), near;
-    const bool up = x[near] <= least;
     int64_t first = 0, end = last_piece();
-    for (const int64_t reach : {64, 16, 4, 1}) {
-      const int64_t from = up ? near : near - reach, to = up ? near + reach : near;
-      if (!hold(from, to)) break;
-      first = std::max<int64_t>(from, 0), end = std::min(to, last_piece());
+    for (const int64_t reach : {0, 16}) {
+      const int64_t from = std::max<int64_t>(near - reach, 0), to = std::min(near + reach, last_piece());
+      bool inside = true;  // what is no number may be anywhere
+      for (int k = 0; k < together; ++k)
+        inside &= !(site[k] < x[from] && from > 0) & !(site[k] >= x[to + 1] && to < last_piece());
+      if (!inside) continue;
+      first = from, end = to;
+      break;
     }
-    int64_t piece[sites];
-    for (int k = 0; k < sites; k += in_registers) search(site + k, first, end, piece + k);
-    at<sites>(site, piece, value);
-    return piece[sites - 1];
-  }
-  int64_t padded_block(const double* site, int64_t count, double* value, int64_t near) const {
-    double places[in_registers], found[in_registers];
-    for (int k = 0; k < in_registers; ++k) places[k] = site[std::min<int64_t>(k, count - 1)];
-    near = block<in_registers>(places, found, near);
-    std::copy_n(found, count, value);
-    return near;
-  }
-  void alone(double site, double* value) const {
-    const int64_t piece = std::upper_bound(x + 1, x + n - 1, site) - (x + 1);
-    const double from = x[piece], to = x[piece + 1], start = y[piece], stop = y[piece + 1];
-    *value = site >= to ? stop : site <= from ? start : between(tame, site, from, to, start, stop);
-  }
-
- private:
-  using Two = ozr::simd::Vector<double, 16>;  // which every processor has, so that values are the same as alone
-  [[gnu::always_inline]] void put(const double* site, Two from, Two to, Two start, Two stop, double* value) const {
-    const Two place = ozr::vector_at<16>(site);
-    const auto before = place <= from, after = place >= to;
-    ozr::vector_at<16>(value) = after ? stop : before ? start : between(tame, place, from, to, start, stop);
-  }
-  // The least and the largest site of a block; what is no number may be anywhere.
-  template <int sites>
-  static std::pair<double, double> ends_of(const double* site) {
-    Two least = Two{} + std::numeric_limits<double>::infinity(), most = -least;
-    for (int k = 0; k < sites; k += 2) {
-      const Two these = ozr::vector_at<16>(site + k);
-      least = __builtin_ia32_minpd(these, least), most = __builtin_ia32_maxpd(these, most);
-    }
-    return {std::min(least[0], least[1]), std::max(most[0], most[1])};
+    int64_t piece[together];
+    search(site, first, end, piece);
+    at(site, piece, value);
+    return piece[together - 1];
   }
 };
 
@@ -157,12 +121,14 @@ void one_piece(int64_t p, int64_t, int64_t, void* context) {
   };
   const bool in_place = job.values == job.sites;
   if (in_place) note();
-  constexpr int together = 2 * in_registers, few = 4;
   int64_t i = mine.first, piece = 0;
-  for (; i + together <= mine.end(); i += together) piece = job.block<together>(job.sites + i, job.values + i, piece);
-  for (int64_t count; (count = std::min<int64_t>(mine.end() - i, in_registers)) >= few; i += count)
-    piece = job.padded_block(job.sites + i, count, job.values + i, piece);
-  for (; i < mine.end(); ++i) job.alone(job.sites[i], job.values + i);
+  for (; i + together <= mine.end(); i += together) piece = job.block(job.sites + i, job.values + i, piece);
+  if (const int64_t rest = mine.end() - i; rest > 0) {
+    double last[together], found[together];
+    for (int64_t k = 0; k < together; ++k) last[k] = job.sites[i + std::min(k, rest - 1)];
+    job.block(last, found, piece);
+    std::copy_n(found, rest, job.values + i);
+  }
   if (!in_place) note();
 }
 

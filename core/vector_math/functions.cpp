@@ -217,8 +217,9 @@ struct power {
     } else if (exponent == T(0)) {  // as for real numbers, 0 among them
       r = 1;
       return;
-    } else if (exponent == T(0.5)) {  // the way over the logarithm makes NaN of infinite parts
-      r = std::sqrt(a);
+    } else if (exponent == T(2) || exponent == T(3) || exponent == T(0.5)) {
+      // The way over the logarithm makes NaN of infinite parts.
+      r = exponent == T(0.5) ? std::sqrt(a) : exponent == T(2) ? a * a : a * a * a;
       return;
     } else if (a == T(0) && !(exponent.real() > 0)) {
       report(exponent.real() < 0 ? pole : outside_domain, &a);
@@ -279,11 +280,16 @@ struct power {
     return true;
   }
 };
-// Those of real numbers that plain arithmetic gives.
+// Those that plain arithmetic gives.
 struct common_power : power {
   static constexpr float nanoseconds = 0.2f;
   static constexpr bool arithmetic = true;
-  static bool is(auto exponent) { return exponent == 2 || exponent == 3 || exponent == -1 || exponent == 0.5; }
+  template <class T>
+  static constexpr bool judged_by_results = false;
+  template <class T>
+  static bool is(T exponent) {
+    return exponent == T(2) || exponent == T(3) || (!ozr::is_complex<T> && (exponent == T(-1) || exponent == T(0.5)));
+  }
   template <class R>
   static bool special(R a, R exponent, R) {
     return exponent < 1 && (exponent < 0 ? a == 0 : a < 0);
@@ -293,6 +299,17 @@ struct common_power : power {
     if (exponent == 2) r = a * a;
     else if (exponent == 3) r = a * a * a;
     else r = exponent < 0 ? 1 / a : std::sqrt(a) + 0;  // the root of -0 is 0
+  }
+  template <class R>
+  static bool special(std::complex<R> a, std::complex<R>, std::complex<R>) {
+    constexpr R most = sizeof(R) == 8 ? 0x1p300 : 0x1p40;  // whose cube is safe
+    return !(std::abs(a.real()) + std::abs(a.imag()) <= most);
+  }
+  template <class R>
+  static void plainly(std::complex<R> a, std::complex<R> exponent, std::complex<R>& r) {
+    const R x = a.real(), y = a.imag();
+    if (exponent == std::complex<R>(2)) r = {(x - y) * (x + y), 2 * x * y};
+    else r = {x * (x * x - 3 * y * y), y * (3 * x * x - y * y)};
   }
 };
 struct phase {
@@ -362,6 +379,7 @@ struct Block {
     if constexpr (is_output) {
       if (packed == first) return;
       if (increment == 1 && end - from > 16) return void(std::copy(packed + from, packed + end, first + from));
+#pragma GCC unroll 4
       for (int l = from; l < end; ++l) first[l * increment] = packed[l];
     }
   }
@@ -404,7 +422,9 @@ OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>&
       first += i * increment;
       if constexpr (std::is_const_v<E>) {
         if (increment == 1 && count == padded) return Block<E>{first, increment, first};
-        for (int l = 0; l < padded; ++l) room[l] = first[std::min(l, count - 1) * increment];
+#pragma GCC unroll 4
+        for (int l = 0; l < count; ++l) room[l] = first[l * increment];
+        std::fill(room + count, room + padded, room[count - 1]);
       }
       return Block<E>{first, increment, room};
     };
@@ -480,12 +500,8 @@ void* this_module() {
 template <class Operation, class Input, class... A>
 void run(int32_t n, const Input* input, A... others) {
   if constexpr (std::is_same_v<Operation, operation::power>) {
-    const auto& [step, exponent, result, result_step] = std::tie(others...);
-    if constexpr (ozr::is_complex<Input>) {
-      if (exponent == Input(2)) return run<operation::multiply>(n, input, step, input, step, result, result_step);
-    } else if (operation::common_power::is(exponent)) {
-      return run<operation::common_power>(n, input, others...);
-    }
+    const auto exponent = std::get<1>(std::tie(others...));
+    if (operation::common_power::is(exponent)) return run<operation::common_power>(n, input, others...);
   }
   constexpr float for_input = ozr::is_complex<Input> && !is_arithmetic<Operation> ? 2.5f : sizeof(Input) / 8.0f;
   constexpr float nanoseconds = one_by_one<Operation, Input> ? 50 : Operation::nanoseconds * for_input;

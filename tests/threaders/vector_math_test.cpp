@@ -359,6 +359,8 @@ TEST(VectorMath, LargeComplexPowersKeepTheirDigits) {
     cdouble root;
     ozr_zpk_zpower(1, &a, 0.5, &root);
     EXPECT_EQ(root, std::sqrt(a));
+    ozr_zpk_zpower(1, &a, 2, &square);
+    EXPECT_EQ(square, a * a);
   }
 }
 

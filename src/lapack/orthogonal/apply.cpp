@@ -72,7 +72,8 @@ Plan plan(Factorization kind, bool left, int64_t order, int64_t k, int64_t other
   // The triangular factors may cost more than so few columns or rows save.
   const double unblocked =
       microseconds_for<T>(elements * (5 + (left ? 13 : 7) * others), is_complex<T> ? 80'000 : 55'000);
-  const bool one_by_one = unblocked * (kind.rowwise ? 2 : 1) < blocks;
+  const bool with_gaps = kind.rowwise && order > 128;  // each reflector then passes through the whole cache
+  const bool one_by_one = unblocked * (with_gaps ? 4 : 1) < blocks;
   const double alone = one_by_one ? unblocked : blocks;
   if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
 
