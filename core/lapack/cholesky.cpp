@@ -1,13 +1,11 @@
 // The serial Cholesky factorization by halves: nearly all its work is triangular solves and rank-k updates. And
 // inverses from it.
 #include "common/builds.h"
-#include "core/blas/symmetric_columns.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
-#include "core/lapack/small_factors.h"
 #include "core/lapack/triangle_by_adjoint.h"
 
-#define DECLARE(p, T) extern "C" void p##potrf_(...), p##lauum_(...), p##lauu2_(...), p##potri_(...), p##pptrf_(...);
+#define DECLARE(p, T) extern "C" void p##potrf_(...), p##lauum_(...), p##lauu2_(...), p##potri_(...);
 OZR_FOR_ELEMENTS(DECLARE)
 #undef DECLARE
 
@@ -23,7 +21,6 @@ struct PublishedCholesky;
     static constexpr auto potrf = p##potrf_; \
     static constexpr auto lauum = p##lauum_; \
     static constexpr auto potri = p##potri_; \
-    static constexpr auto pptrf = p##pptrf_; \
   };
 OZR_FOR_ELEMENTS(DEFINE)
 
@@ -69,14 +66,6 @@ template <class T>
 void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   if (!sound(uplo, *n, *lda)) return core::call_lapack(PublishedCholesky<T>::potrf, uplo, n, a, lda, info);
   *info = factor(uplo, *n, a, *lda);
-}
-
-template <class T>
-void pptrf(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
-  if (*n > core::most_small || !sound(uplo, *n, *n))
-    return core::call_lapack(PublishedCholesky<T>::pptrf, uplo, n, ap, info);
-  const bool upper = (*uplo | 32) == 'u';
-  *info = core::factor_small_definite<T>(upper, *n, kernel::PackedColumns<T>{ap, *n, upper});
 }
 
 // U * U^H or L^H * L. The published complex routines read beyond the last column, so that they get all but that one.
@@ -131,10 +120,9 @@ void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
 }  // namespace
 
 #define TRIANGLE(T) ozr_letter, ozr_in, T*, ozr_in, int64_t*
-#define EXPORT(p, T)                                                                   \
-  OZR_EXPORT(void, ozr_lapack_x##p##potrf, potrf<T>, TRIANGLE(T))                      \
-  OZR_EXPORT(void, ozr_lapack_x##p##pptrf, pptrf<T>, ozr_letter, ozr_in, T*, int64_t*) \
-  OZR_EXPORT(void, ozr_lapack_x##p##lauum, lauum<T>, TRIANGLE(T))                      \
+#define EXPORT(p, T)                                              \
+  OZR_EXPORT(void, ozr_lapack_x##p##potrf, potrf<T>, TRIANGLE(T)) \
+  OZR_EXPORT(void, ozr_lapack_x##p##lauum, lauum<T>, TRIANGLE(T)) \
   OZR_EXPORT(void, ozr_lapack_x##p##potri, potri<T>, TRIANGLE(T))
 OZR_FOR_ELEMENTS(EXPORT)
 #define EXPORT_COMPLEX(p, T) OZR_EXPORT(void, ozr_lapack_x##p##lauu2, (multiply<p##lauu2_>), TRIANGLE(T))

@@ -4,7 +4,6 @@
 
 #include "common/builds.h"
 #include "common/letters.h"
-#include "core/blas/symmetric_columns.h"
 #include "core/common/rejected.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/small_factors.h"
@@ -14,16 +13,12 @@ namespace {
 
 using namespace ozr;
 
-bool is_small_system(int64_t n, int64_t nrhs, int64_t most) {
-  return n > 0 && n <= most && nrhs > 0 && nrhs <= core::most_small_sides;
-}
-
 // The published ?gesv and ?posv report what is wrong.
 template <class T>
 void gesv(ozr_in n, ozr_in nrhs, T* a, ozr_in lda, int64_t* ipiv, T* b, ozr_in ldb, int64_t* info) {
   if (*n < 0 || *nrhs < 0 || std::min(*lda, *ldb) < std::max<int64_t>(1, *n))
     return kernel::gesv(n, nrhs, a, lda, ipiv, b, ldb, info);
-  if (is_small_system(*n, *nrhs, core::most_small)) {
+  if (std::min(*n, *nrhs) > 0 && *n <= core::most_small && *nrhs <= core::most_small_sides) {
     *info = core::factor_small<T>(*n, *n, a, *lda, ipiv, {*nrhs, b, *ldb});
     return;
   }
@@ -36,11 +31,6 @@ void posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, ozr_in
   const bool triangle = is(uplo, 'U') || is(uplo, 'L');
   if (!triangle || *n < 0 || *nrhs < 0 || std::min(*lda, *ldb) < std::max<int64_t>(1, *n))
     return kernel::posv(uplo, n, nrhs, a, lda, b, ldb, info);
-  constexpr int64_t reported = 17;  // factorizations of such orders report their progress
-  if (is_small_system(*n, *nrhs, reported - 1)) {
-    *info = core::factor_small_definite<T>(is(uplo, 'U'), *n, kernel::FullColumns<T>{a, *lda}, {*nrhs, b, *ldb});
-    return;
-  }
   entry::potrf(uplo, n, a, lda, info);
   if (*info == 0) entry::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
 }

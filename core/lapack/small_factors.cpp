@@ -28,14 +28,6 @@ void copy_short(int64_t n, const R* from, R* to) {
   }
 }
 
-template <class T>
-struct Pivot {
-  int64_t row;
-  T diagonal;  // what the factor holds in its place
-  T column_factor;
-  real_t<T> row_factor = 1;
-};
-
 template <class T, int bytes, int64_t columns = most_small + most_small_sides>
 class SmallCopy {
  public:
@@ -53,24 +45,21 @@ class SmallCopy {
 
   // Exchanges row k with the pivot's, and eliminates column k from those after it, up to `end`. Vectors are only ever
   // stored whole: those with a number that was just stored alone are slow to read.
-  template <bool pivoting>
-  void eliminate(int64_t k, int64_t end, const Pivot<T> pivot) {
+  void eliminate(int64_t k, int64_t end, int64_t pivot, T column_factor) {
     T row[columns];
-    const int64_t top = k * parts / lanes, of_pivot = pivot.row * parts / lanes;
+    const int64_t top = k * parts / lanes, of_pivot = pivot * parts / lanes;
     const Places places = numbered(), here = places == place_in(top, k), below = places > place_in(top, k);
     for (int64_t j = k; j < end; ++j) {
       const T old = column(j)[k];
-      row[j] = column(j)[pivot.row] * pivot.row_factor;
-      if (pivoting)
-        vector(of_pivot, j) = places == place_in(of_pivot, pivot.row) ? filled(old) : Vector(vector(of_pivot, j));
+      row[j] = column(j)[pivot];
+      vector(of_pivot, j) = places == place_in(of_pivot, pivot) ? filled(old) : Vector(vector(of_pivot, j));
     }
-    row[k] = pivot.diagonal;
     for (int64_t v = vectors_ - 1; v > top; --v) {
-      const Vector l = vector(v, k) = times(Vector(vector(v, k)), pivot.column_factor);
+      const Vector l = vector(v, k) = times(Vector(vector(v, k)), column_factor);
       const Vector crossed = imaginary(l);
       for (int64_t j = k + 1; j < end; ++j) vector(v, j) = reduced(vector(v, j), l, crossed, row[j]);
     }
-    const Vector l = times(Vector(vector(top, k)), pivot.column_factor), crossed = imaginary(l);
+    const Vector l = times(Vector(vector(top, k)), column_factor), crossed = imaginary(l);
     vector(top, k) = below ? l : here ? filled(row[k]) : Vector(vector(top, k));
     for (int64_t j = k + 1; j < end; ++j) {
       const Vector old = vector(top, j);
@@ -214,40 +203,6 @@ struct GeneralCall {
   int64_t* pivots;
   SmallSides<T> sides;
 
-  // For so few numbers that copies take longer than the work.
-  static constexpr int64_t few = 4;
-  int64_t run_in_place() const {
-    int64_t zero = 0;
-    for (int64_t k = 0; k < n; ++k) {
-      T* const column = a + k * lda;
-      const int64_t p = largest_from(k, n, column);
-      pivots[k] = p + 1;
-      for (int64_t j = 0; j < n && p != k; ++j) std::swap(a[k + j * lda], a[p + j * lda]);
-      const T pivot = column[k];
-      if (pivot == T(0) && !zero) zero = k + 1;
-      if (is_subnormal(pivot)) {
-        if (pivot != T(0)) divide_by_pivot(n - k - 1, pivot, column + k + 1);
-      } else {
-        const T reciprocal = T(1) / pivot;
-        for (int64_t i = k + 1; i < n; ++i) column[i] *= reciprocal;
-      }
-      for (int64_t j = k + 1; j < n; ++j)
-        for (int64_t i = k + 1; i < n; ++i) a[i + j * lda] -= column[i] * a[k + j * lda];
-    }
-    for (int64_t s = 0; s < sides.count && !zero; ++s) {
-      T* const x = sides.b + s * sides.ldb;
-      for (int64_t k = 0; k < n; ++k) {
-        std::swap(x[k], x[pivots[k] - 1]);
-        for (int64_t i = 0; i < k; ++i) x[k] -= a[k + i * lda] * x[i];
-      }
-      for (int64_t k = n; k-- > 0;) {
-        for (int64_t i = k + 1; i < n; ++i) x[k] -= a[k + i * lda] * x[i];
-        x[k] /= a[k + k * lda];
-      }
-    }
-    return zero;
-  }
-
   template <int bytes>
   int64_t run() const {
     SmallCopy<T, bytes> copy(m);
@@ -264,42 +219,11 @@ struct GeneralCall {
       if (is_subnormal(pivot) && pivot != T(0))
         for (int64_t i = k; i < m; ++i)
           if (i != p) divide_by_pivot(1, pivot, copy.column(k) + i);
-      copy.template eliminate<true>(k, n + sides.count, {p, pivot, is_subnormal(pivot) ? T(1) : T(1) / pivot});
+      copy.eliminate(k, n + sides.count, p, is_subnormal(pivot) ? T(1) : T(1) / pivot);
     }
     for (int64_t j = 0; j < n; ++j) copy.give_back(j, 0, m, a + j * lda);
     for (int64_t s = 0; s < sides.count && !zero; ++s) copy.solve_upper(n, n + s, sides.b + s * sides.ldb);
     return zero;
-  }
-};
-
-template <class T>
-struct DefiniteCall {
-  bool upper;
-  int64_t n;
-  T* const* columns;
-  SmallSides<T> sides;
-
-  // The copy has both triangles, and both factors come of it.
-  template <int bytes>
-  int64_t run() const {
-    SmallCopy<T, bytes> copy(n);
-    for (int64_t j = 0; j < n; ++j) {
-      copy.fetch(j, columns[j]);
-      copy.column(j)[j] = std::real(columns[j][j]);
-    }
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i)
-        copy.column(i)[j] = conjugate(columns[j][i]);
-    for (int64_t s = 0; s < sides.count; ++s) copy.fetch(n + s, sides.b + s * sides.ldb);
-    int64_t bad = 0;
-    for (int64_t k = 0; k < n && !bad; ++k) {
-      const real_t<T> pivot = std::real(copy.column(k)[k]), root = std::sqrt(pivot), factor = 1 / root;
-      if (pivot > 0) copy.template eliminate<false>(k, n + sides.count, {k, root, factor, factor});
-      else bad = k + 1;
-    }
-    for (int64_t j = 0; j < n; ++j) copy.give_back(j, upper ? 0 : j, upper ? j + 1 : n, columns[j]);
-    for (int64_t s = 0; s < sides.count && !bad; ++s) copy.solve_upper(n, n + s, sides.b + s * sides.ldb);
-    return bad;
   }
 };
 
@@ -332,14 +256,8 @@ int64_t run(const Call& call) {
 
 template <class T>
 int64_t factor_small(int64_t m, int64_t n, T* a, int64_t lda, int64_t* pivots, const SmallSides<T>& sides) {
-  const GeneralCall<T> call{m, n, a, lda, pivots, sides};
-  return m == n && n <= call.few ? call.run_in_place() : run(call);
+  return run(GeneralCall<T>{m, n, a, lda, pivots, sides});
 }
-template <class T>
-int64_t factor_definite_columns(bool upper, int64_t n, T* const* columns, const SmallSides<T>& sides) {
-  return run(DefiniteCall<T>{upper, n, columns, sides});
-}
-
 template <class T>
 void factor_small_orthogonal(int64_t m, int64_t n, T* a, int64_t lda, T* tau) {
   run(ReflectorCall<T>{m, n, a, lda, tau});
@@ -347,7 +265,6 @@ void factor_small_orthogonal(int64_t m, int64_t n, T* a, int64_t lda, T* tau) {
 
 #define INSTANTIATE(p, T)                                                                          \
   template int64_t factor_small<T>(int64_t, int64_t, T*, int64_t, int64_t*, const SmallSides<T>&); \
-  template int64_t factor_definite_columns<T>(bool, int64_t, T* const*, const SmallSides<T>&);     \
   template void factor_small_orthogonal<T>(int64_t, int64_t, T*, int64_t, T*);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 

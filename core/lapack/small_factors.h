@@ -1,4 +1,4 @@
-// LU, Cholesky and QR factorizations of small matrices. Right-hand sides can come along: then the systems are solved,
+// LU and QR factorizations of small matrices. Right-hand sides can come along: then the systems are solved,
 // too.
 #pragma once
 
@@ -23,18 +23,6 @@ struct SmallSides {  // as many rows as the matrix, which is square
 // A = P*L*U. Gives the first column with a zero pivot, or 0; the right-hand sides stay as they are if there is one.
 template <class T>
 int64_t factor_small(int64_t m, int64_t n, T* a, int64_t lda, int64_t* pivots, const SmallSides<T>& sides = {});
-
-// A = U^H*U or L*L^H, where columns[j][i] is element (i, j). Gives the order of the first leading minor that is not
-// positive, or 0.
-template <class T>
-int64_t factor_definite_columns(bool upper, int64_t n, T* const* columns, const SmallSides<T>& sides);
-
-template <class T, class Columns>  // columns(j)[i] is element (i, j)
-int64_t factor_small_definite(bool upper, int64_t n, const Columns& columns, const SmallSides<T>& sides = {}) {
-  T* pointers[most_small];
-  for (int64_t j = 0; j < n; ++j) pointers[j] = columns(j);
-  return factor_definite_columns<T>(upper, n, pointers, sides);
-}
 
 // A = Q*R, with the reflectors below R.
 template <class T>

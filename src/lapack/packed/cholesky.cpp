@@ -8,7 +8,7 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t unblocked_order = 32;
+constexpr int64_t unblocked_order = 20;
 
 template <class T>
 class PackedCholesky {
