@@ -221,51 +221,29 @@ struct SingularValueProblem {
     return true;
   }
 
-  // Vectors of a long matrix, as many as there are singular values, are those of its triangular factor times Q. That
-  // pays where Q comes at once.
-  bool by_product(bool left, int64_t wanted) const {
-    constexpr int64_t at_once = 128;
-    return is_long() && left == (*m > *n) && wanted == order() && wanted <= at_once;
-  }
-
-  // U, of the left vectors q of the bidiagonal matrix. `inner` has room for as many elements.
-  void multiply_left(const Reduced& form, VectorsAt<R> q, VectorsAt<T> whole, VectorsAt<T> inner) const {
+  // U, of the left vectors q of the bidiagonal matrix.
+  void multiply_left(const Reduced& form, VectorsAt<R> q, VectorsAt<T> whole) const {
     const int64_t k = order(), all = columns_of_u(), some = is_long() ? k : all, below = k - 1;
-    const bool product = by_product(true, all);
     const auto& [b, rows, columns, ldb, tau, tauq, taup] = form;
-    const auto& [x, ldx] = product ? inner : whole;
+    const auto& [x, ldx] = whole;
     int64_t ignored;
-    embed(q, k, product ? k : *m, all, {x, ldx});
+    embed(q, k, *m, all, whole);
     if (form.upper()) entry::ormqr("L", "N", &rows, &some, &k, b, &ldb, tauq, x, &ldx, work, lwork, &ignored);
     else entry::ormqr("L", "N", &below, &k, &below, b + 1, &ldb, tauq, x + 1, &ldx, work, lwork, &ignored);
-    if (product) {
-      const T one = 1, zero = 0;
-      entry::orgqr(m, &k, &k, a, lda, tau, work, lwork, &ignored);
-      entry::gemm("N", "N", m, &k, &k, &one, a, lda, x, &ldx, &zero, whole.x, &whole.ld);
-    } else if (is_long() && *m > *n) {
-      entry::ormqr("L", "N", m, &all, &k, a, lda, tau, x, &ldx, work, lwork, &ignored);
-    }
+    if (is_long() && *m > *n) entry::ormqr("L", "N", m, &all, &k, a, lda, tau, x, &ldx, work, lwork, &ignored);
   }
 
   // V^H, of the right vectors p of the bidiagonal matrix.
-  void multiply_right(const Reduced& form, VectorsAt<R> p, VectorsAt<T> whole, VectorsAt<T> inner) const {
+  void multiply_right(const Reduced& form, VectorsAt<R> p, VectorsAt<T> whole) const {
     const int64_t k = order(), all = rows_of_vt(), beside = k - 1;
-    const bool product = by_product(false, all);
-    const int64_t length = product ? k : *n;
     const auto& [b, rows, columns, ldb, tau, tauq, taup] = form;
-    const auto& [x, ldx] = product ? inner : whole;
+    const auto& [x, ldx] = whole;
     int64_t ignored;
-    embed(p, k, all, length, {x, ldx});
+    embed(p, k, all, *n, whole);
     if (form.upper())
       entry::ormlq("R", "N", &k, &beside, &beside, b + ldb, &ldb, taup, x + ldx, &ldx, work, lwork, &ignored);
-    else entry::ormlq("R", "N", &all, &length, &k, b, &ldb, taup, x, &ldx, work, lwork, &ignored);
-    if (product) {
-      const T one = 1, zero = 0;
-      entry::orglq(&k, n, &k, a, lda, tau, work, lwork, &ignored);
-      entry::gemm("N", "N", &k, n, &k, &one, x, &ldx, a, lda, &zero, whole.x, &whole.ld);
-    } else if (is_long() && *n > *m) {
-      entry::ormlq("R", "N", &all, n, &k, a, lda, tau, x, &ldx, work, lwork, &ignored);
-    }
+    else entry::ormlq("R", "N", &all, n, &k, b, &ldb, taup, x, &ldx, work, lwork, &ignored);
+    if (is_long() && *n > *m) entry::ormlq("R", "N", &all, n, &k, a, lda, tau, x, &ldx, work, lwork, &ignored);
   }
 
   // False without memory: three to six matrices of the order of the shorter side, and one for vectors that replace A.
@@ -273,7 +251,7 @@ struct SingularValueProblem {
     const int64_t k = order(), ld = core::spread_ld<T>(k), real_ld = core::spread_ld<R>(k);
     const bool vectors = columns_of_u() + rows_of_vt() > 0;
     const int64_t ld_aside = core::spread_ld<T>(overwrites(jobu) ? *m : k);
-    const int64_t triangle = is_long() ? 2 * k * ld : 0;  // that of A, and vectors of its factor
+    const int64_t triangle = is_long() ? k * ld : 0;
     const int64_t replacing = overwrites() ? ld_aside * (overwrites(jobu) ? k : *n) : 0;
     const WorkArray<T> elements(triangle + replacing + 3 * k);
     if (!elements) return false;
@@ -308,9 +286,8 @@ struct SingularValueProblem {
     if (!reduce(form, e)) return true;
     const Bidiagonal<R> bidiagonal{form.upper() ? "U" : "L", k, s, e, columns_of_u() > 0, rows_of_vt() > 0};
     *info = vectors ? bidiagonal.solve(q, p, rest, integers.data()) : bidiagonal.values(rest);
-    const VectorsAt<T> inner{elements.data() + triangle / 2, ld};
-    if (columns_of_u()) multiply_left(form, q, left, inner);
-    if (rows_of_vt()) multiply_right(form, p, right, inner);
+    if (columns_of_u()) multiply_left(form, q, left);
+    if (rows_of_vt()) multiply_right(form, p, right);
     if (overwrites(jobu)) entry::lacpy("A", m, &k, aside, &ld_aside, a, lda);
     if (overwrites(jobvt)) entry::lacpy("A", &k, n, aside, &ld_aside, a, lda);
     if (factor) entry::lascl("G", &zero, &zero, &*factor, &one, &k, &one_column, s, &k, &ignored);
