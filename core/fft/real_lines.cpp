@@ -276,7 +276,7 @@ OZR_INLINE void RealPlan<R>::each_group(int64_t count, bool dense, R* x, Work wo
 
 template <class R>
 bool RealPlan<R>::goes_along(int64_t count, const HalfLayout& layout) const {
-  return count == 1 && n_ % 2 == 0 && n_ / 4 >= lanes<R>() && (without_gaps(layout) || complex_->better_alone(1));
+  return count == 1 && n_ % 2 == 0 && n_ / 4 >= lanes<R>() && without_gaps(layout);
 }
 
 template <class R>
@@ -304,13 +304,10 @@ void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t dista
     if (layout.gaps) to[layout.imaginary] = 0;
     if (layout.gaps && even) to[layout.middle + layout.imaginary] = 0;
   }
-  const bool along = goes_along(count, layout), contiguous = without_gaps(layout);
-  if (along)
-    with_vectors([&]<int bytes> {
-      untangle_along<false, bytes>(x + 2, contiguous ? spectra + layout.first : x + 2, m, 0, m / 2, roots_.data());
-    });
-  else if (even) group.visit([&](auto* first) { untangle_all<false>(first, m, roots_.data()); });
-  if (along && contiguous) return;
+  if (goes_along(count, layout))
+    return with_vectors(
+        [&]<int bytes> { untangle_along<false, bytes>(x + 2, spectra + layout.first, m, 0, m / 2, roots_.data()); });
+  if (even) group.visit([&](auto* first) { untangle_all<false>(first, m, roots_.data()); });
   group.store((n_ - 1) / 2, {spectra + layout.first, layout.step, distance, layout.imaginary});
 }
 
@@ -322,9 +319,8 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
   void* const rest = reinterpret_cast<char*>(x) + buffer_bytes();
   const Numbers<R> group{x, count};
   const Lines<R> numbers = group.lines();
-  const bool along = goes_along(count, layout), contiguous = without_gaps(layout);
-  if (!along || !contiguous)
-    group.load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2);
+  const bool along = goes_along(count, layout);
+  if (!along) group.load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2);
   for (int64_t l = 0; l < count; ++l) {  // the imaginary parts of the real values are never read: they can be stale
     const R *from = spectra + l * distance, first = from[0], middle = even ? from[layout.middle] : 0;
     R* const to = numbers.from(l).at;
@@ -332,9 +328,8 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
   }
   if (even) {
     if (along)
-      with_vectors([&]<int bytes> {
-        untangle_along<true, bytes>(contiguous ? spectra + layout.first : x + 2, x + 2, m, 0, m / 2, roots_.data());
-      });
+      with_vectors(
+          [&]<int bytes> { untangle_along<true, bytes>(spectra + layout.first, x + 2, m, 0, m / 2, roots_.data()); });
     else group.visit([&](auto* first) { untangle_all<true>(first, m, roots_.data()); });
     complex_->transform(numbers, {out.at, 2 * out.stride, out.distance, out.stride}, count, true, scale, rest);
     return;

@@ -76,8 +76,7 @@ class RealPlan : public Plan {
  private:
   // Too few lines for the lanes of a group, as measured. One of 16 x 16 numbers is never slower alone.
   bool one_by_one(int64_t count) const {
-    const int64_t m = complex_->length(), quick = m % 4 == 0 && m >= 32 ? std::min<int64_t>(3 * most_ / 4, 8) : 0;
-    return needs_no_work() && (count <= std::max(std::min<int64_t>(most_ / 4 + 1, 4), quick) || most_ == 2 || m == 256);
+    return needs_no_work() && (count <= std::min<int64_t>(3 * most_ / 4, 8) || complex_->length() == 256);
   }
   int64_t line_bytes() const { return (complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
