@@ -440,9 +440,12 @@ bool leaves_c_as_it_is(const blas::GemmArguments<T>& g) {
 template <class T>
 void multiply_plain_or_copied(const blas::GemmArguments<T>& g) {
   constexpr int64_t slice = 128;  // of which four columns of vectors fit the nearest cache
-  if (!is(g.transa, 'N'))
+  if (!is(g.transa, 'N')) {       // the copy holds a band of up to four vectors of rows
+    const int64_t vectors = std::clamp<int64_t>((g.m * sizeof(T) + widest_vector - 1) / widest_vector, 1, 4);
     return in_slices(
-        g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); }, slice);
+        g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); },
+        deepest_small_multiply / vectors);
+  }
   // A thread's neighbours may write to the same lines of C, so short columns are finished at once.
   const bool is_short = g.m * static_cast<int64_t>(sizeof(T)) <= 8 * widest_vector;
   in_slices(
