@@ -281,6 +281,23 @@ TEST(Entry, IterationsFindNoSolutionWhereThereIsNone) {
   EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
 }
 
+// In single precision another solver calls them poor before the iteration begins.
+TEST(Entry, IterationsHandOutPoorSolutions) {
+  constexpr int64_t n = 40;
+  SparseSystem<float> ring{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, float>>(n)};
+  for (int64_t i = 0; i < n; ++i) ring.rows[i] = {{i, 2}, {(i + 1) % n, -1}, {(i + n - 1) % n, -1}};
+  DirectSolver<int32_t, float> s(ring);
+  s.random_right_sides(2);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION);
+  s.random_right_sides(2, 3);
+  s.params[OZR_SOLVER_ITERATE] = 4;
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION);
+  const std::vector<float> x = s.x;
+  s.params[OZR_SOLVER_ITERATE] = 0;
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION);
+  EXPECT_EQ(s.x, x);
+}
+
 TYPED_TEST(Entry, DividesByADiagonalMatrix) {
   using T = typename TypeParam::Element;
   for (const int type : solver_types<T>()) {

@@ -1,5 +1,7 @@
 // The engine for a system that single precision doesn't solve: another solver has it in double precision, with settings
 // and attempts of its own.
+#include <limits>
+
 #include "common/road.h"
 #include "core/solver/call.h"
 #include "core/solver/engines/table.h"
@@ -61,7 +63,10 @@ class Wider : public Engine<I, T> {
     inner.b = b.data();
     inner.x = x.data();
     const int error = solver_->factor_and_solve(inner);
-    if (error == OZR_SOLVER_BAD_INPUT) return OZR_SOLVER_POOR_SOLUTION;  // b has left the range of T
+    if (error == OZR_SOLVER_BAD_INPUT) {  // b has left the range of T
+      std::fill_n(call.x, count, T(std::numeric_limits<real_t<T>>::quiet_NaN()));
+      return OZR_SOLVER_POOR_SOLUTION;
+    }
     std::transform(x.begin(), x.end(), call.x, [](Wide value) { return T(value); });
     return error;
   }

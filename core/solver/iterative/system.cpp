@@ -34,7 +34,8 @@ class Iteration : public Preconditioner<T> {
   int solve_column(const T* b, T* x, int64_t& passes) {
     const int64_t n = data_.order;
     T* const correction = correction_.data();
-    if (solve(1, b, correction)) return error_;
+    if (solve(1, b, x)) return error_;  // a poor x is handed out, too
+    std::copy_n(x, n, correction);
     std::fill_n(x, n, T(0));
     Array<T> left;  // b - op(B) x
     if (!left.take(data_, n)) return OZR_SOLVER_NO_MEMORY;
