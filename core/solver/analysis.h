@@ -33,7 +33,6 @@ class Analysis {
   const EngineRow<I, T>* engine = nullptr;
   bool has_long_sums = false;
   int64_t factor_values = 0;
-  uint64_t values_seen = 0;  // fingerprint_of() the values that it knows
 
   // What the cluster solver does in its own way.
   virtual EnginePointer<I, T> make_engine(int64_t factor) {

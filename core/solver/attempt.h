@@ -71,7 +71,6 @@ struct Attempt : Allocated {
   Findings findings;
   Array<T> schur;  // a copy for stage_errors.cpp, if solutions may lose digits
   SchurFactor<T> schur_factor;
-  bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
   const PivotCounts& counts() const { return factor.counts; }

@@ -104,7 +104,6 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   if (above == Rung::unmarked) slot.tried_with_marks = slot.tried;
   if (above == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
-  const bool keeps_units = Rule::doubt(old.counts()) < Doubt::half && Rule::needs_units(old.findings.trial);
 
   const AnalysisOf kind = row_of(above).analysis;
   const bool shares_analysis = kind == AnalysisOf::last || (kind == AnalysisOf::general && old.data().method().has_u());
@@ -129,10 +128,7 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
     slot.own(AnalysisOf::unmarked) = nullptr;
   };
   int error = OZR_SOLVER_NO_MEMORY;
-  if (slot.add(above, analysis)) {
-    slot.higher->keeps_units = keeps_units;
-    error = make(slot, *slot.higher, output);
-  }
+  if (slot.add(above, analysis)) error = make(slot, *slot.higher, output);
   if (error) {
     go_back();
     const bool did_not_fit = error == OZR_SOLVER_NO_MEMORY && above != Rung::renewed &&
@@ -239,8 +235,7 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
   attempt.forget();
   // Without its marked rows a matrix can be nearly singular, and their matching far from the units of whole solutions.
   const bool misses_marked = attempt.rung == Rung::wider && own.settings.schur;
-  const ScalesOf usual = row_of(attempt.rung).scales;
-  const ScalesOf from = misses_marked || (usual == ScalesOf::one && attempt.keeps_units) ? ScalesOf::units : usual;
+  const ScalesOf from = misses_marked ? ScalesOf::units : row_of(attempt.rung).scales;
   double largest;
   const int error = analysis.prepared.find_scales(from, attempt.scales, attempt.values(), largest);
   return error ? error : factor(attempt, largest, output);
@@ -353,11 +348,10 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
     return error || singular;
   };
   if ((attempt.rung > Rung::asked || attempt.counts().replaced) && has_none()) return error;
-  if (!attempt.counts().replaced) error = compare_schur(system, exports, right);
+  error = try_schur(system, exports, found, right, useless, rows);
   if (right) attempt.findings.exact_s = doubtful;
   if (error || right) return error;
-  error = try_schur(system, exports, found, useless, rows);
-  if (error || !std::isfinite(found)) return error;
+  if (!std::isfinite(found)) return error;
   if (!useless && attempt.doubt() < Doubt::unrefined) return OZR_SOLVER_SUCCESS;
   if (is_definite(data.settings.type) && has_none()) return error;  // no pivot was replaced
   if (found > 10 * Rule::eps) std::fill(rows.begin(), rows.end(), true);

@@ -91,13 +91,8 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   // What one stage loses, the next can't make good.
   if (is_single && may_lose && solving.above != Rung::top) return OZR_SOLVER_POOR_SOLUTION;
 
-  bool exact = exact_s || (may_lose && attempt.data().settings.schur == OZR_SOLVER_SCHUR_FACTORED);
-  if (!exact) {
-    if (const int error = solve_by_factor(attempt, user)) return error;
-    exact = user.stage == Stage::diagonal && hides_b(user, attempt.factor);
-  }
-  if (exact)
-    if (const int error = solve_in_twice_the_digits(attempt, user)) return error;
+  const bool exact = exact_s || (may_lose && attempt.data().settings.schur == OZR_SOLVER_SCHUR_FACTORED);
+  if (const int error = exact ? solve_in_twice_the_digits(attempt, user) : solve_by_factor(attempt, user)) return error;
   const bool judges = user.stage == Stage::backward && !solving.call.is_judged;
   return judges ? try_stages(attempt, user, known_b(solving)) : OZR_SOLVER_SUCCESS;
 }

@@ -3,70 +3,13 @@
 #include <atomic>
 
 #include "common/hot_team.h"
-#include "common/vectors.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
-
 namespace {
 
 constexpr int64_t at_once = 256;
-struct Sizes {
-  double of_r[at_once], of_x[at_once], of_b[at_once];
-};
-
-// Without a branch for each of them.
-template <class T>
-OZR_INLINE void find_sizes(const T* values, int64_t count, double* sizes) {
-  if constexpr (is_complex<T>) {
-    const auto* const parts = reinterpret_cast<const real_t<T>*>(values);
-    constexpr double least = std::numeric_limits<double>::min(), most = std::numeric_limits<double>::max();
-    int64_t odd = 0;  // whether the square of one is out of range
-    for (int64_t i = 0; i < count; ++i) {
-      const double re = parts[2 * i], im = parts[2 * i + 1], square = re * re + im * im;
-      odd |= ((square < least) | !(square <= most)) & ((re != 0) | (im != 0));
-      sizes[i] = std::sqrt(square);
-    }
-    for (int64_t i = 0; odd && i < count; ++i) sizes[i] = size_of(values[i]);
-  } else {
-    for (int64_t i = 0; i < count; ++i) sizes[i] = size_of(values[i]);
-  }
-}
-
-OZR_INLINE void add_largest(int64_t count, const Sizes& sizes, Largest* largest) {
-  SizeBits<double> of_r = 0, of_x = 0, of_b = 0;
-  for (int64_t i = 0; i < count; ++i) {
-    of_r = std::max(of_r, size_bits(sizes.of_r[i]));
-    of_x = std::max(of_x, size_bits(sizes.of_x[i]));
-    of_b = std::max(of_b, size_bits(sizes.of_b[i]));
-  }
-  largest[0].add(size_of_bits<double>(of_r));
-  largest[1].add(size_of_bits<double>(of_x));
-  largest[2].add(size_of_bits<double>(of_b));
-}
-
-// Takes op(B) x in r off b. Whether that leaves next to nothing of b in any row.
-template <class T>
-OZR_HOT bool leave(int64_t count, const T* b, const T* x, T* r, double least, Sizes& sizes, Largest* largest) {
-  for (int64_t i = 0; i < count; ++i) r[i] = b[i] - r[i];
-  find_sizes(r, count, sizes.of_r);
-  find_sizes(x, count, sizes.of_x);
-  find_sizes(b, count, sizes.of_b);
-  add_largest(count, sizes, largest);
-  int64_t left = 0;
-  for (int64_t i = 0; i < count; ++i) left |= !(sizes.of_r[i] <= least * sizes.of_b[i]);
-  return !left;
-}
-
-OZR_HOT void add_largest_in_a(int64_t count, const double* back, const double* forth, Sizes& sizes, Largest* largest) {
-  for (int64_t i = 0; i < count; ++i) {
-    sizes.of_r[i] *= back[i];
-    sizes.of_x[i] *= forth[i];
-    sizes.of_b[i] *= back[i];
-  }
-  add_largest(count, sizes, largest);
-}
 
 }  // namespace
 
@@ -110,20 +53,20 @@ bool Measure<I, T>::find_largest(Range rows, int64_t columns, const T* b, const 
                                  std::array<Largest, largest_sizes>* largest) const {
   const Scales<I, T>& scales = system_.scales;
   const int64_t n = system_.data.order;
-  double back[at_once], forth[at_once];
-  for (int64_t i = 0; scales && i < rows.count; ++i) {
-    back[i] = 1.0 / scales.right(system_.op, rows.first + i);
-    forth[i] = scales.solution(system_.op, rows.first + i);
-  }
   bool solved = true;
   for (int64_t c = 0; c < columns; ++c) {
-    const int64_t column = c * n, first = column + rows.first;
     Largest* const most = largest[c].data();
-    Sizes sizes;
-    solved &= leave(rows.count, b + first, x + first, r + first, least_in_rows_, sizes, most + r_of_b) ||
-              (solved && solves_all(rows, 1, b + column, x + column, r + column));
-    if (scales) add_largest_in_a(rows.count, back, forth, sizes, most + r_of_a);
-    else std::copy_n(most, r_of_a, most + r_of_a);
+    bool leaves_little = true;
+    for (int64_t i = rows.first; i < rows.end(); ++i) {
+      const int64_t at = c * n + i;
+      r[at] = b[at] - r[at];
+      const double of_r = size_of(r[at]), of_x = size_of(x[at]), of_b = size_of(b[at]);
+      most[r_of_b].add(of_r), most[x_of_b].add(of_x), most[b_of_b].add(of_b);
+      const double back = 1.0 / scales.right(system_.op, i), forth = scales.solution(system_.op, i);
+      most[r_of_a].add(of_r * back), most[x_of_a].add(of_x * forth), most[b_of_a].add(of_b * back);
+      leaves_little &= of_r <= least_in_rows_ * of_b;
+    }
+    solved = solved && (leaves_little || solves_all(rows, 1, b + c * n, x + c * n, r + c * n));
   }
   return solved;
 }

@@ -60,7 +60,7 @@ class Refinement {
       // Then some equations contradict each other, however little they are beside the others.
       if (norms_.singular) good &= Rule::is_solved(quality_[j].worst_row);
       if (good && (suspicious || Rule::may_be_singular(quality_[j])))
-        if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
+        if (const int error = try_whether_it_holds_up(j, good)) return error;
       refined.worst_row = std::max(refined.worst_row, quality_[j].worst_row);
       most = std::max(most, taken);
       poor |= !good;
@@ -199,7 +199,7 @@ class Refinement {
   // | replaced some of a general type   | it never does                                                             |
   // | is that of other values           | a small correction, found by refinement                                   |
   // | is in double precision            | it is known, in spite of what b has lost                                  |
-  int try_whether_it_holds_up(int64_t j, int64_t most_steps, int64_t& steps, bool& holds_up) {
+  int try_whether_it_holds_up(int64_t j, bool& holds_up) {
     const PivotCounts& counts = data_.factor->counts;
     holds_up = false;
     if (demand_.is_exact) return try_whether_it_is_known(j, holds_up);
@@ -225,16 +225,8 @@ class Refinement {
     if (!find_unsolved(x, b, r, unsolved)) return OZR_SOLVER_NO_MEMORY;
     const double size_of_x = largest(x);
     holds_up = Rule::holds_up(unsolved, largest(correction.data()), size_of_x);
-    if (!holds_up) {  // but it may once it is corrected
-      if (steps >= most_steps || try_correction(j, correction.data(), r) < 2) return OZR_SOLVER_SUCCESS;
-      correction.release();
-      return try_whether_it_holds_up(j, most_steps, ++steps, holds_up);
-    }
-    const int error = counts.replaced > 0 ? try_to_reach(x, size_of_x, holds_up) : try_whether_it_is_known(j, holds_up);
-    // Rows without the largest entries of such an x may have lost digits, and here is a correction already.
-    if (!error && holds_up && unsolved > 100 * Rule::eps && steps < most_steps)
-      steps += try_correction(j, correction.data(), r) > 1;
-    return error;
+    if (!holds_up) return OZR_SOLVER_SUCCESS;
+    return counts.replaced > 0 ? try_to_reach(x, size_of_x, holds_up) : try_whether_it_is_known(j, holds_up);
   }
 
   // Where the matrix equals its transpose or adjoint, products with a singular one have no part along its null space.

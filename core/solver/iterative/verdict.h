@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <optional>
 
 #include "core/solver/method.h"
 
@@ -109,10 +108,6 @@ struct Verdict {
   // The trial, in place of solutions that can't be measured.
 
   static bool serves_parts(const Trial& trial) { return std::max(trial.worst(), trial.of_rows) <= 1000 * eps; }
-  // Digits are missing only in the units of A.
-  static bool needs_units(const std::optional<Trial>& trial) {
-    return trial && std::max(trial->worst(), trial->of_rows) > std::max(trial->in_b, std::pow(eps, 0.75));
-  }
 
   // The solution, and each of its rows.
 
