@@ -132,7 +132,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   if (!real_ && count_ >= 64 * V && top->length % V == 0) return;  // long rows of complex grids fill the lanes alone
   work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
   // A group takes as long however full it is, and few numbers take long alone. As measured.
-  enough_ = 3 * V / 4;
+  enough_ = real_ ? V / 2 + 1 : 3 * V / 4;
   if (top->child) enough_ = std::min(real_ ? 2 + V * count_ / 1024 : V / 4 + 2 + count_ / 32, enough_);
 }
 
