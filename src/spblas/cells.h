@@ -54,12 +54,10 @@ struct Cells {
     else return factor * cell;
   }
   // from -= factor * cell, where nothing waits for the cell longer than it must.
-  static void subtract(Cell& from, T factor, const Cell& cell) { subtract(from, from, factor, cell); }
-  // The same in two parts, to be added.
-  static void subtract(Cell& from, Cell& crossed, T factor, const Cell& cell) {
+  static void subtract(Cell& from, T factor, const Cell& cell) {
     const auto factors = factor_of_conjugated(factor, 1);
     from -= factors.real * cell;
-    if constexpr (is_complex<T>) crossed -= factors.crossed * swap_parts(cell);
+    if constexpr (is_complex<T>) from -= factors.crossed * swap_parts(cell);
   }
   // Many factors, ready to multiply cells element by element.
   struct Factors {
@@ -110,7 +108,6 @@ struct Cells<T, 0> {
   static void store(T& first, T cell) { first = cell; }
   static T times(T factor, T cell) { return factor * cell; }
   static void subtract(T& from, T factor, T cell) { from -= factor * cell; }
-  static void subtract(T& from, T&, T factor, T cell) { from -= factor * cell; }
 };
 
 // A sum of products of matrix entries with cells, which goes on for a whole row. Its total is that times a factor.

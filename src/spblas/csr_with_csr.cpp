@@ -6,6 +6,7 @@
 #include "core/service/waking.h"
 #include "spblas/entries.h"
 #include "spblas/line_shares.h"
+#include "spblas/merged_sum.h"
 #include "spblas/shape.h"
 #include "spblas/sort_row.h"
 
@@ -159,6 +160,18 @@ class Numbers {
   WorkArray<I> names_, numbers_;
 };
 
+// A sum whose rows ascend, as nearly all do. False, with nothing done, for others.
+template <class T, class I>
+bool merge(const Sum<T, I>& sum, const Rows<T, I>& c, bool known, I room, double microseconds, I* info) {
+  const int64_t threads = threads_for_time(c.rows, microseconds, late_for_stages);
+  const core::AloneAfterPause pause(threads, microseconds);
+  MergedSum<T, I> merged(sum, c.rows, threads);
+  if (!merged.merge(c, known)) return false;
+  *info = known ? 0 : static_cast<I>(Result<T, I>{c, threads}.add_up(room));
+  if (*info == 0) merged.copy_to(c);
+  return true;
+}
+
 template <class T, class I>
 void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I* n, const T* a, const I* ja,
          const I* ia, const T* beta, const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, const I* nzmax,
@@ -169,10 +182,13 @@ void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I
   if (!other) return;
   Sum<T, I> sum{from_one(a, ja, ia), other.rows(), *beta};
   const int64_t in_a = entries_of(sum.a, *m), in_b = entries_of(sum.b, *m);
+  const double microseconds = 1e-3 * static_cast<double>(in_a + in_b);
+  const Rows<T, I> merged{*m, 0, 1, 1, 0, ic, ic + 1, jc, c};
+  if (*request != 1 && merge(sum, merged, *request != 0, *nzmax, microseconds, info)) return;
   const int64_t end = std::max(range_of(sum.a.col_index, in_a).end(), range_of(sum.b.col_index, in_b).end());
   const Numbers<I> numbers(std::max<int64_t>(end - 1, 0), {{sum.a.col_index, in_a}, {sum.b.col_index, in_b}});
   const Rows<T, I> result{*m, numbers.columns(), 1, 1, 0, ic, ic + 1, jc, c};
-  *info = build(sum, result, *request, *nzmax, true, 3e-3 * static_cast<double>(in_a + in_b));
+  *info = build(sum, result, *request, *nzmax, true, 3 * microseconds);
   if (*info == 0 && *request != 1) numbers.give_names_to(jc, entries_of(result, *m));
 }
 

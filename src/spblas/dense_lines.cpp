@@ -55,21 +55,6 @@ OZR_INLINE void each_short_line(const T* x, int64_t x_ld, T* y, int64_t y_ld, in
   else if constexpr (most > 1) each_short_line<most - 1, Step>(x, x_ld, y, y_ld, count, length, factor);
 }
 
-// Lines of at least 64 bytes. The C library clears them as quickly, but each call takes as long as clearing hundreds.
-template <class T>
-void clear_each(Lines<T> to) {
-  with_vectors<32>([=]<int bytes> {
-    using Own = Cells<T, bytes>;
-    typename Own::Cell zero{};
-    asm("" : "+x"(zero));  // or the compiler calls the C library
-    for (int64_t line = 0; line < to.count; ++line) {
-      T* const y = to.first + line * to.ld;
-      for (int64_t i = 0; i + Own::elements < to.length; i += Own::elements) Own::store(y[i], zero);
-      Own::store(y[to.length - Own::elements], zero);
-    }
-  });
-}
-
 // Long ones gain from wide vectors, if each store stays within a cache line.
 template <Into into, class T>
 void each_long_line(const T& factor, Lines<const T> from, Lines<T> to) {
@@ -205,11 +190,9 @@ template <Into into, class T>
 void scaled_lines(const T& factor, const T* from, int64_t from_ld, T* to, int64_t to_ld, int64_t count,
                   int64_t length) {
   constexpr int most_cleared = std::min<int>(8, 64 / sizeof(T) - 1);
-  const int64_t line_bytes = length * sizeof(T);
   if (from_ld == length && to_ld == length) length *= std::exchange(count, 1);  // without gaps they are one
   const bool clears = into == Into::set && factor == T(0), wide = vector_bytes() > 16;
-  if (clears && wide && count > 1 && line_bytes >= 64 && line_bytes <= 1024) clear_each<T>({to, to_ld, count, length});
-  else if (clears) all_lines<most_cleared, Clear<T>>(from, from_ld, to, to_ld, count, length, factor);
+  if (clears) all_lines<most_cleared, Clear<T>>(from, from_ld, to, to_ld, count, length, factor);
   else if (length >= 64 && wide)
     each_long_line<into, T>(factor, {from, from_ld, count, length}, {to, to_ld, count, length});
   else all_lines<8, Scaled<into, T>>(from, from_ld, to, to_ld, count, length, factor);

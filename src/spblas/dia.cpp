@@ -1,8 +1,6 @@
 // Entries for matrices in diagonal storage (DIA). Products go along the diagonals, which are vectors for the processor,
 // and every thread computes its own rows of the result; solves take the rows one by one, through a list of the
 // diagonals.
-#include <cstring>
-
 #include "common/hot_team.h"
 #include "spblas/diagonals.h"
 #include "spblas/engine.h"

@@ -149,36 +149,7 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const double saved = shared_out - one / threads - regions;
   const double results = 1e-4 * sizeof(T) * length * columns;
   if (ozr_serv_get_dynamic() && (saved < 0 || (saved < results && !is_banded()))) return false;
-  if constexpr (!by_rows && Matrix::line_is_row)
-    if (columns > 1 && long_lines) {  // an entry then meets all columns, in copies by rows
-      const int64_t x_rows = a.rows() + a.columns() - length;
-      const WorkArray<T> copy((x_rows + length) * columns);
-      if (!copy) return false;
-      const View<T, true> result{copy.data() + x_rows * columns, columns};
-      columns_to_rows(x.data, x.ld, x_rows, columns, copy.data(), columns, columns);
-      const T beta = std::exchange(plan.beta, T(0));
-      if (!product_of_lines(plan, of_any_index(a), View<const T, true>{copy.data(), columns}, result, length, columns,
-                            threads))
-        return false;
-      scale(beta, y, {0, length}, {0, columns});
-      rows_to_columns<Into::add>(result.data, columns, length, columns, y.data, y.ld);
-      return true;
-    }
   return product_of_lines(plan, a, x, y, length, columns, threads);
-}
-
-// y := alpha*op(A)*x + beta*y by threads that each write rows of their own, as some formats can tell. False, with
-// nothing done, where they can't or a team doesn't pay.
-template <class T, class Matrix>
-bool product_of_own_rows(const Plan<T>& plan, const Matrix& a, View<const T, false> x, View<T, false> y,
-                         int64_t length) {
-  const int64_t threads = plan.whole ? threads_for_lines<T>(a, 1, 8000) : 1;
-  return threads > 1 && a.share_rows(core::awake_threads(threads, microseconds_alone<T>(a, 1, false)), length,
-                                     [&](Range lines, Range own) {
-                                       BusyRows<T> busy(plan, a, 1);
-                                       product_of_vector(plan, a, lines, x, y, own, busy);
-                                       busy.give_back(y);
-                                     });
 }
 
 // Copies by rows of some columns of both operands, for products of vectors by columns: an entry then meets them all in
@@ -272,11 +243,6 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       bool by_copies = false;
       if constexpr (!by_rows && Matrix::dense_by_rows)
         if (code.type != 'd') {
-          // One thread with copies is sooner done than two or three, unless each of these reads mostly its own part.
-          if (!is_complex<T> && threads > 1 && threads < 4 && ozr_serv_get_dynamic() &&
-              gains_by_copies(plan, a.stored(), columns, 5 * x_rows) &&
-              !seldom_crosses(a, a.cut(threads, threads / 2), block_split(x_rows, threads, threads / 2)))
-            threads = 1;
           by_copies = gains_by_rows(plan, a, columns, x_rows, threads);
         }
       const int64_t awake =
@@ -298,8 +264,6 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
-  if constexpr (!by_rows && requires { a.share_rows(1, 1, [](Range, Range) {}); })
-    if (columns == 1 && product_of_own_rows(plan, a, x, y, result.count)) return;
   // By rows, threads must not meet in a cache line. If these begin at other places in each row, they meet seldom. Else
   // the first one has `before` elements of the row above, so who takes it takes the end of each row, too.
   const bool alike = y.ld * sizeof(T) % 64 == 0;

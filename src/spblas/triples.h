@@ -57,29 +57,6 @@ class Triples : public Shape {
     f(column_[line] - base_, val_[line]);
   }
 
-  // Calls multiply(lines, rows) for one vector with what each thread reads and the rows of the result that it alone
-  // writes. False, with nothing done, where lines aren't sorted by these: the ones that `entries` names.
-  template <class F>
-  bool share_rows(int64_t threads, int64_t length, F multiply) const {
-    const Range all{0, count_};
-    const I* const to = column_;
-    bool sorted = never_falls(to, 1, std::min<int64_t>(count_, 256));
-    for (int64_t k = 1; k < threads && sorted; ++k)  // a very long row would be one thread's
-      sorted = to[cut(threads, k).first] > to[cut(threads, k - 1).first];
-    if (!sorted) return false;
-    std::atomic<bool> ascend{true};
-    run_hot_team(threads, [&](Team team) {
-      const Range mine = cut(team.size, team.rank);
-      if (!never_falls(to, std::max<int64_t>(mine.first, 1), mine.end())) ascend = false;
-      team.barrier();
-      if (!ascend) return;
-      const int64_t first = next_row(to, mine.first, all), end = next_row(to, mine.end(), all);
-      const auto rows_before = [&](int64_t e) { return e == 0 ? 0 : e == count_ ? length : to[e - 1] - base_ + 1; };
-      multiply(Range{first, end - first}, Range{rows_before(first), rows_before(end) - rows_before(first)});
-    });
-    return ascend;
-  }
-
   // y += what these lines give for one column. In a triangle or on a diagonal the processor learns which
   // entries count, up to tens of thousands, but only from a single branch for each. So one loop does for every test
   // that needs another, and an upper triangle whose entries count twice is the lower one of the transpose.
@@ -107,11 +84,6 @@ class Triples : public Shape {
   }
 
  private:
-  static int64_t next_row(const I* to, int64_t e, Range lines) {
-    while (lines.first < e && e < lines.end() && to[e] == to[e - 1]) ++e;
-    return e;
-  }
-
   // What entries do for one side: they add to rows `to` what they make of rows `from`.
   struct Part {
     const I *from, *to;
