@@ -9,6 +9,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <numeric>
 #include <type_traits>
 #include <utility>
 
@@ -198,6 +199,41 @@ void multiply_plain(const Product<T>& p) {
   with_vectors([&]<int bytes> { multiply_rows<bytes>(p); });
 }
 
+// C := alpha*A*B^T + beta*C for equally short columns, as coordinates of points have. One after the other they are a
+// long vector each: the product of these, with one of them moved by s numbers, has in its lanes what C(i, i+s) consists
+// of.
+template <int bytes, int ld, class R>
+[[gnu::always_inline]] inline void multiply_points(Product<R> p) {
+  constexpr int lanes = bytes / sizeof(R), period = std::lcm(ld, lanes), steps = period / ld;
+  simd::Vector<R, bytes> sums[2 * ld - 1][period / lanes] = {};        // B moved by 0 to ld-1, then A by 1 to ld-1
+  for (; p.k > steps + 1; p.k -= steps, p.a += period, p.b += period)  // moved vectors reach into the next step
+#pragma GCC unroll 4
+    for (int v = 0; v < period / lanes; ++v) {
+      const R *const a = p.a + v * lanes, *const b = p.b + v * lanes;
+#pragma GCC unroll 4
+      for (int s = 0; s < ld; ++s) sums[s][v] += vector_at<bytes>(a) * vector_at<bytes>(b + s);
+#pragma GCC unroll 4
+      for (int s = 1; s < ld; ++s) sums[ld - 1 + s][v] += vector_at<bytes>(a + s) * vector_at<bytes>(b);
+    }
+  multiply_rows<bytes>(p);
+  for (int64_t j = 0; j < p.n; ++j)
+    for (int64_t i = 0; i < p.m; ++i) {
+      R lane[period], sum = 0;
+      std::memcpy(lane, sums[j >= i ? j - i : ld - 1 + i - j], sizeof lane);
+      for (int64_t l = std::min(i, j); l < period; l += ld) sum += lane[l];
+      p.c[i + j * p.ldc] += p.alpha * sum;
+    }
+}
+
+template <class R>
+[[gnu::noinline]] void multiply_points(const Product<R>& p) {
+  with_vectors<32>([p]<int bytes> {
+    if (p.lda == 2) multiply_points<bytes, 2>(p);
+    else if (p.lda == 3) multiply_points<bytes, 3>(p);
+    else multiply_points<bytes, 4>(p);
+  });
+}
+
 // put(to, x) for each element of some columns, whose rows lie in `to` one after the other. A few columns at a time:
 // many can drive each other out of the cache.
 template <int few, class T, class Put>
@@ -363,6 +399,7 @@ enum class Way {
   turned,       // C^T = op(B)^T*op(A)^T, for few rows: B needn't be transposed, and its columns fill vectors
   dots,         // A^T*B: dot products of columns
   copied_dots,  // the same for A*B or A^T*B^T: the one that lies by rows has few, and is soon transposed
+  points,       // A*B^T with columns of two to four numbers: long vectors of them
   packed        // both operands are copied, and each copy is used many times
 };
 struct Choice {
@@ -410,6 +447,8 @@ Choice choose_way(const blas::GemmArguments<T>& g, bool in_order) {
     else if (!is_complex<T> && plain_a == plain_b && few * size <= widest_vector)
       consider(Way::copied_dots, 10 + dots + copy(few * g.k));
   }
+  if (!is_complex<T> && !in_order && widest > 16 && plain_a && !plain_b && g.lda == g.ldb && 2 <= g.lda && g.lda <= 4)
+    consider(Way::points, 30 + time(2 * product, vectors(g.k * g.lda) * (2 * g.lda - 1)));  // loads cross cache lines
   // A team's updates find their operands in other threads' caches, from where they are best fetched once.
   const bool elsewhere = g.beta != T(0) && g.m * g.n * g.k * size >= 1 << 22 && platform::team_size() > 1;
   if (g.k >= 24)
@@ -490,9 +529,13 @@ void multiply_by(Way way, const blas::GemmArguments<T>& g) {
   if (way == Way::dots)
     return in_slices(g,
                      [conjugated = is(g.transa, 'C')](const Product<T>& p) { multiply_long_columns(p, conjugated); });
-  if constexpr (!is_complex<T>)
+  if constexpr (!is_complex<T>) {
+    if (way == Way::points)
+      return in_slices(
+          g, [](const Product<T>& p) { multiply_points(p); }, 8 * deepest_small_multiply);
     if (way == Way::copied_dots)
       return in_slices(g, [plain_a = is(g.transa, 'N')](const Product<T>& p) { multiply_copied_columns(p, plain_a); });
+  }
   multiply_plain_or_copied(g);
 }
 
