@@ -6,6 +6,7 @@
 #include "common/road.h"
 #include "common/work.h"
 #include "core/cluster/distribution.h"
+#include "ozr/spblas.h"
 
 namespace ozr::cluster {
 namespace {
@@ -40,14 +41,15 @@ class Assembly {
       return gather(given_, ranges_.data(), base_);
     }
 
-    OZR_ROAD("cluster.assemble.merge");
-    for (int r = 0; r < ranks_; ++r) parts_[r] = last_takes_rest(n_, ranks_, r);
+    const bool copies = held == n_ * ranks_ && n_ >= ranks_ && size_ == 1;
+    if (copies) cut_by_fullest_copy();
+    else cut_evenly();
     Owned sum;
     for (int source = 0; source < ranks_; ++source) {
       Owned term;
       if (!receive_from(source, term)) return OZR_SOLVER_NO_MEMORY;
       if (source == 0) sum = std::move(term);
-      else if (!comm_.agree_on_success(merge(sum, term))) return OZR_SOLVER_NO_MEMORY;
+      else if (!comm_.agree_on_success(copies ? add(sum, term) : merge(sum, term))) return OZR_SOLVER_NO_MEMORY;
     }
     return gather({mine(), sum.ia.data(), sum.ja.data(), sum.values.data()}, parts_.data(), 1);
   }
@@ -84,6 +86,25 @@ class Assembly {
     }
   }
 
+  void cut_evenly() {
+    OZR_ROAD("cluster.assemble.merge");
+    for (int r = 0; r < ranks_; ++r) parts_[r] = last_takes_rest(n_, ranks_, r);
+  }
+
+  void cut_by_fullest_copy() {
+    OZR_ROAD("cluster.assemble.sum");
+    const int64_t entries = given_.entries();
+    comm_.all_gather(&entries, counts_.data(), 1);
+    for (int64_t r = 0, first = 0; r < ranks_; first = parts_[r++].end()) {
+      const int64_t last_end = n_ - (ranks_ - 1 - r);  // leaves a row for each later rank
+      int64_t end = r + 1 == ranks_ ? n_ : first + 1;
+      while (end < last_end && given_.before(end) - given_.before(first) <= entries / ranks_) ++end;
+      parts_[r] = {first, end - first};
+    }
+    comm_.broadcast(&parts_[0].first, 2 * ranks_,
+                    std::max_element(counts_.data(), counts_.data() + ranks_) - counts_.data());
+  }
+
   // What the source holds of this rank's part.
   bool receive_from(int source, Owned& term) {
     for (int r = 0; r < ranks_; ++r) counts_[r] = given_.before(parts_[r].end()) - given_.before(parts_[r].first);
@@ -110,10 +131,29 @@ class Assembly {
     return true;
   }
 
-  // Rows come out sorted.
+  bool take_for_sum(Owned& result, const Owned& x, const Owned& y) const {
+    return take(result, int64_t{x.ia[mine().count]} + y.ia[mine().count] - 2);
+  }
+
+  bool add(Owned& sum, const Owned& term) const {
+    Owned result;
+    if (!take_for_sum(result, sum, term)) return false;
+    const I zero = 0, rows = mine().count, room = result.room;
+    I info = 0;
+    const auto add = [&]<class T>(T one) {
+      const auto values = [](const Owned& x) { return reinterpret_cast<T*>(x.values.data()); };
+      entry::csradd("N", &zero, &zero, &rows, a_.n, values(sum), sum.ja.data(), sum.ia.data(), &one, values(term),
+                    term.ja.data(), term.ia.data(), values(result), result.ja.data(), result.ia.data(), &room, &info);
+    };
+    reals_ == 2 ? add(std::complex<R>(1)) : add(R(1));
+    sum = std::move(result);
+    return info == 0;
+  }
+
+  // The same for blocks; rows come out sorted.
   bool merge(Owned& sum, const Owned& term) const {
     Owned result;
-    const bool taken = take(result, int64_t{sum.ia[mine().count]} + term.ia[mine().count] - 2);
+    const bool taken = take_for_sum(result, sum, term);
     const WorkArray<std::pair<I, const R*>> row(result.room);
     if (!taken || !row) return false;
     int64_t count = 0;
