@@ -16,9 +16,14 @@ using namespace ozr;
 // C := H*C for H = I - tau*v*v^H, or C*H.
 template <class T>
 OZR_HOT void from_left(int64_t length, const T* __restrict v, T tau, int64_t columns, T* __restrict c, int64_t ldc) {
+  constexpr int64_t piece = 512;  // a single sum would gather the errors of a long column
   for (; columns > 0; --columns, c += ldc) {
     T sum = 0;
-    for (int64_t i = 0; i < length; ++i) sum += conjugate(v[i]) * c[i];
+    for (int64_t first = 0; first < length; first += piece) {
+      T part = 0;
+      for (int64_t i = first, end = std::min(first + piece, length); i < end; ++i) part += conjugate(v[i]) * c[i];
+      sum += part;
+    }
     sum *= tau;
     for (int64_t i = 0; i < length; ++i) c[i] -= sum * v[i];
   }

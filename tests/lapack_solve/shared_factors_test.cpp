@@ -83,6 +83,19 @@ TYPED_TEST(SharedFactors, ReflectorsInColumnsAndRows) {
   EXPECT_EQ(info, -5);
 }
 
+// The reflector of a column of ones turns a constant one around. Rounding must not drive its long sum away.
+TEST(LongReflector, KeepsItsAccuracy) {
+  const int64_t n = 1 << 20, one = 1;
+  const std::vector<float> ones(n, 1);
+  const float tau = 2.0f / n;
+  for_each_width([&] {
+    std::vector<float> c(n, 0.1f), work(1);
+    int64_t info;
+    entry::orm2r("L", "T", &n, &one, &one, ones.data(), &n, &tau, c.data(), &n, work.data(), &info);
+    EXPECT_NEAR(c[0], -0.1f, 1e-5);
+  });
+}
+
 TYPED_TEST(SharedFactors, ReflectorsInAPackedTriangle) {
   using T = TypeParam;
   const int64_t n = 13, others = 3;
