@@ -23,6 +23,13 @@ inline bool mode_threads() {
   return branch < cbwr::sse2 || branch > cbwr::sse4_1;
 }
 
+// Threads for a triangle of order n that is read or written so many times.
+template <class T>
+int64_t triangle_threads(int64_t n, int64_t passes) {
+  const int64_t threads = threads_for_elements<T>(passes * n * n / 2);
+  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : threads;
+}
+
 // Threads for a rank-1 update of m x n elements.
 template <class T>
 int64_t rank_one_threads(int64_t m, int64_t n) {

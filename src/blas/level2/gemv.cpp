@@ -1,7 +1,5 @@
 // The general matrix-vector product. Threads take rows or columns of the output; where the output is too short for
 // that they take pieces of the input, and their partial results are added up.
-#include <array>
-
 #include "blas/level2/gate.h"
 #include "common/builds.h"
 #include "common/caches.h"
@@ -14,27 +12,6 @@
 
 namespace ozr::blas {
 namespace {
-
-// From which sizes threads pay. The second value of a pair holds for the transposed product.
-struct Limits {
-  int64_t small_extra, small_work;               // serial if n * (m + extra) < work
-  int64_t small_old;                             // processors below class 4: serial if m and n are below it
-  int64_t tall_rows, tall_columns;               // transposed: from so many rows and up to so many columns add partials
-  int64_t long_share;                            // rows or columns a thread that count as long
-  std::array<int64_t, 2> short_work, long_work;  // least elements a thread in teams of up to 12
-  int64_t many_work;                             // the same in larger teams
-  int64_t dynamic_work;                          // elements a thread when a larger team is cut down
-};
-template <class T>
-constexpr Limits limits{};
-template <>
-constexpr Limits limits<float>{288, 41700, 128, 20000, 200, 32, {1536, 2048}, {3072, 4096}, 4096, 3072};
-template <>
-constexpr Limits limits<double>{64, 17600, 64, 10000, 100, 64, {1536, 2048}, {3072, 4096}, 4096, 3072};
-template <>
-constexpr Limits limits<cfloat>{16, 13000, 256, 10000, 100, 64, {1024, 1024}, {2048, 2048}, 2048, 2048};
-template <>
-constexpr Limits limits<cdouble>{8, 13000, 64, 5000, 50, 32, {512, 512}, {1024, 1024}, 1024, 1024};
 
 // Adds the other partial vectors to the first one, elements r of each.
 template <class T>
@@ -93,7 +70,8 @@ struct Product {
 // A short output with a long input.
 template <class T>
 bool Product<T>::adds_partials(int64_t threads) const {
-  if (transposed()) return m >= limits<T>.tall_rows && n <= limits<T>.tall_columns;
+  constexpr int64_t tall_rows = 80'000 / sizeof(T), few_columns = 800 / sizeof(T);
+  if (transposed()) return m >= tall_rows && n <= few_columns;
   if constexpr (is_complex<T>) {
     const bool large = std::is_same_v<T, cfloat> && ozr_serv_cpu_detect() == cpu::avx512;
     const int64_t columns = std::is_same_v<T, cdouble> ? 4 : large ? 356 : 260;
@@ -112,29 +90,8 @@ int64_t Product<T>::threads() const {
   const int64_t bytes =
       core::Elements::vector(inputs(), x, *incx).bytes() + core::Elements::vector(outputs(), y, *incy).bytes();
   const int64_t most = threads_for_elements<T>(elements + bytes / static_cast<int64_t>(sizeof(T)));
-  if (most <= 1) return 1;  // small products ask for nothing else
-  constexpr const Limits& limit = limits<T>;
-  const int32_t cpu_class = ozr_serv_cpu_detect();
-  if (cpu_class >= cpu::avx ? n * (m + limit.small_extra) < limit.small_work
-                            : m < limit.small_old && n < limit.small_old)
-    return 1;
-  if (std::is_same_v<T, cfloat> && cpu_class >= cpu::avx && 40 < m && m < 70 && n < 256) return 1;
-  if (!processor_threads()) return 1;
-  if (adds_partials(most)) return most;
-
-  const int64_t share = outputs() / most;
-  if (most > 12) {
-    if (share * inputs() >= limit.many_work) return most;
-    if (share == 0 || ozr_serv_get_dynamic() != 1) return 1;
-    return std::min(most, std::max<int64_t>(m * n / limit.dynamic_work, 1));
-  }
-  int64_t lines = share;
-  if (!transposed()) {  // rows go out in eights
-    lines = share / 8 * 8;
-    if (std::is_same_v<T, float> && lines == 8) lines = 0;
-  }
-  const auto& least = lines < limit.long_share ? limit.short_work : limit.long_work;
-  return lines * inputs() < least[transposed()] ? 1 : most;
+  if (most <= 1 || !processor_threads()) return 1;
+  return outputs() >= most || adds_partials(most) ? most : 1;
 }
 
 // Rows of the output, cut where no two threads write into one cache line of y.
@@ -176,9 +133,7 @@ void Product<T>::run_with_partials(int64_t threads, const WorkArray<T>& work) co
 
 template <class T>
 void Product<T>::run(int64_t threads) const {
-  // This shape is better off with rows although the thread count was chosen for partial sums.
-  const bool rows_after_all = !is_complex<T> && !transposed() && 40 < m && m < 70 && 150 < n && n < 1000;
-  if (adds_partials(threads) && !rows_after_all) {
+  if (adds_partials(threads)) {
     const WorkArray<T> work(outputs() * threads);
     return work ? run_with_partials(threads, work) : whole();
   }

@@ -19,13 +19,6 @@ bool triangle_sound(ozr_letter uplo, int64_t n, int64_t lda) {
   return (is_upper(uplo) || (*uplo | 32) == 'l') && lda >= n;
 }
 
-// `passes`: how often the triangle is read or written.
-template <class T>
-int64_t triangle_threads(int64_t n, int64_t fewest, int64_t passes) {
-  const int64_t threads = n < fewest ? 1 : threads_for_elements<T>(passes * n * n / 2);
-  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : threads;
-}
-
 // ---- product ----
 
 // Columns of block j of t, all with about the same number of elements, cut at multiples of `step`.
@@ -38,14 +31,6 @@ Range triangle_block(int64_t n, int64_t t, int64_t j, bool upper, int64_t step) 
     return i == 0 ? 0 : i == t ? n : (upper ? columns(i) : n - columns(t - i)) / step * step;
   };
   return {cut(j), cut(j + 1) - cut(j)};
-}
-
-template <class T>
-int64_t block_step() {
-  const int32_t cpu_class = ozr_serv_cpu_detect();
-  return cpu_class == cpu::many_core || cpu_class == cpu::avx512 ? 64 / sizeof(T)
-         : cpu_class == cpu::avx2                                ? 32 / sizeof(T)
-                                                                 : 1;
 }
 
 // A partial result a block, then the sum in block order: the rounding depends on t, not on the team that ran.
@@ -62,7 +47,7 @@ void symv_on(int64_t t, ozr_letter uplo, ozr_in n, const T* alpha, const T* a, o
   T* const factors = work.data() + t * length;
   kernel::copy(n, x, incx, factors, &one);
   kernel::scal(n, alpha, factors, &one);
-  const auto block = [&](int64_t j) { return triangle_block(*n, t, j, upper, block_step<T>()); };
+  const auto block = [&](int64_t j) { return triangle_block(*n, t, j, upper, line); };
   const auto touched = [&](Range columns) {
     return upper ? Range{0, columns.end()} : Range{columns.first, *n - columns.first};
   };
@@ -93,10 +78,10 @@ void symv_on(int64_t t, ozr_letter uplo, ozr_in n, const T* alpha, const T* a, o
 template <class T>
 void symv(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x, ozr_in incx, const T* beta,
           T* y, ozr_in incy) {
-  constexpr int64_t fewest = std::is_same_v<T, float> ? 256 : 144, columns_a_thread = 32;
+  constexpr int64_t columns_a_thread = 32;
   if (*n < 1) return;
   const bool sound = triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0);
-  const int64_t threads = sound ? std::min(triangle_threads<T>(*n, fewest, 1), *n / columns_a_thread) : 1;
+  const int64_t threads = sound ? std::min(triangle_threads<T>(*n, 1), *n / columns_a_thread) : 1;
   if (threads > 1) symv_on(threads, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   else kernel::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
 }
@@ -132,8 +117,7 @@ void update_columns(bool upper, int64_t n, Range columns, T alpha, std::initiali
 // Runs update(columns) on the threads' columns, or gives false when the update is not worth threads.
 template <class T, class Update>
 bool on_column_groups(ozr_letter uplo, int64_t n, const T* a, int64_t lda, bool sound, Update update) {
-  constexpr int64_t fewest = 1500;
-  const int64_t threads = sound && triangle_sound(uplo, n, lda) ? triangle_threads<T>(n, fewest, 2) : 1;
+  const int64_t threads = sound && triangle_sound(uplo, n, lda) ? triangle_threads<T>(n, 2) : 1;
   if (threads <= 1) return false;
   OZR_ROAD("blas.syr.columns");
   const int64_t short_columns = is_upper(uplo) ? 2 * n / 3 : n / 3;  // what the first half of the threads shares

@@ -11,28 +11,11 @@
 namespace ozr::blas {
 namespace {
 
-struct TriangularLimits {
-  int64_t fewest;      // rows worth threads at all
-  int64_t per_thread;  // rows a thread that teams of more than 8 need
-  const char* routine;
-};
 template <class T>
-constexpr TriangularLimits triangular_limits{};
-template <>
-constexpr TriangularLimits triangular_limits<float>{200, 12, "STRMV"};
-template <>
-constexpr TriangularLimits triangular_limits<double>{128, 9, "DTRMV"};
-template <>
-constexpr TriangularLimits triangular_limits<cfloat>{128, 7, "CTRMV"};
-template <>
-constexpr TriangularLimits triangular_limits<cdouble>{96, 6, "ZTRMV"};
-
-template <class T>
-int64_t product_threads(int64_t n) {
-  const int64_t threads = n < triangular_limits<T>.fewest ? 1 : threads_for_elements<T>(n * n / 2);
-  if (threads <= 1 || !processor_threads() || !mode_threads()) return 1;
-  return threads > 8 && n <= triangular_limits<T>.per_thread * threads ? 1 : threads;
-}
+constexpr const char* trmv_name = letter<T> == 's'   ? "STRMV"
+                                  : letter<T> == 'd' ? "DTRMV"
+                                  : letter<T> == 'c' ? "CTRMV"
+                                                     : "ZTRMV";
 
 bool one_of(ozr_letter option, const char* letters) {
   for (; *letters; ++letters)
@@ -61,10 +44,10 @@ void trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T*
   if (*n < 1) return;
   const auto whole = [&] { kernel::trmv(uplo, trans, diag, n, a, lda, x, incx); };
   const bool sound = one_of(uplo, "ul") && one_of(trans, "ntc") && one_of(diag, "un") && *lda >= *n && *incx != 0;
-  const int64_t threads = sound ? product_threads<T>(*n) : 1;
+  const int64_t threads = sound ? triangle_threads<T>(*n, 1) : 1;
   if (threads <= 1) return whole();
   const WorkArray<T> old(*n);
-  if (old.missing(triangular_limits<T>.routine)) return whole();
+  if (old.missing(trmv_name<T>)) return whole();
   OZR_ROAD("blas.trmv.rows");
   const int64_t one = 1;
   kernel::copy(n, x, incx, old.data(), &one);
