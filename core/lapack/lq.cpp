@@ -1,5 +1,6 @@
-// LQ of a matrix, ?gelqf, is QR of its adjoint: two transpositions cost little, and QR runs on all threads. QL and RQ,
-// ?geqlf and ?gerqf, are QR and LQ of the matrix with rows and columns in reverse order.
+// LQ of a matrix, ?gelqf, is QR of its adjoint: two transpositions cost little, and QR runs on all threads. A tall one
+// needs that for its square part only, and Q multiplies the other rows. QL and RQ, ?geqlf and ?gerqf, are QR and LQ of
+// the matrix with rows and columns in reverse order.
 #include <algorithm>
 
 #include "common/builds.h"
@@ -34,8 +35,16 @@ bool fits_cache(int64_t m, int64_t n) {
 
 template <class T>
 void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
-  constexpr int64_t short_row = 16;  // these the published routine does as fast, and single rows
+  constexpr int64_t short_row = 32;  // these the published routine does as fast, and single rows
+  constexpr int64_t most = 63, small = 5000;
   const bool plain = *m > 1 && *n > 1 && *lda >= *m && *lwork >= *m;  // no question, no wrong argument
+  if (plain && *n <= most && *m >= 8 * *n && *m * *n >= small) {
+    const int64_t others = *m - *n;
+    gelqf(n, n, a, lda, tau, work, lwork, info);
+    if (*info == 0)
+      entry::ormlq("R", is_complex<T> ? "C" : "T", &others, n, n, a, lda, tau, a + *n, lda, work, lwork, info);
+    return answer(m, n, a, lda, tau, work);
+  }
   const WorkArray<T> adjoint(plain && *n > short_row ? *m * *n : -1);
   if (!adjoint) return kernel::gelqf(m, n, a, lda, tau, work, lwork, info);
   const int64_t copying = fits_cache<T>(*m, *n) ? 1 : 0;

@@ -1,5 +1,6 @@
 // geqrf: QR factorization. Tall matrices go panel by panel, all threads on each; others on a team whose leading crew
-// factors panels ahead while the rest apply them.
+// factors panels ahead while the rest apply them. Of a wide one only the square part is factored, if it is small, and Q
+// multiplies the other columns.
 #include "lapack/orthogonal/by_rows.h"
 #include "lapack/panel_graph.h"
 
@@ -78,6 +79,9 @@ int64_t threads_for_rows(double operations, int64_t order) {
                      {.late = 4 * columns, .regions = 1 + columns / 50});
 }
 
+// Larger ones go by panels on one thread, too, and a few columns are factored in its registers.
+bool has_small_square(int64_t m, int64_t n) { return m > 1 && m <= 70 && n > 32 && n >= 2 * m; }
+
 template <class T>
 void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
   *info = *m < 0 ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *m) ? -4 : 0;
@@ -92,6 +96,14 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   int64_t threads = 1;
   if (wide_enough && !by_rows) threads = threads_for_qr<T>(*m, *n);
   else if (wide_enough || (by_rows && *m * *n >= worth_threads)) threads = threads_for_rows<T>(operations, order);
+  if (threads <= 1 && has_small_square(*m, *n) && *lwork >= *n) {
+    const int64_t others = *n - *m;
+    T* const right = a + *m * *lda;
+    kernel::geqrf(m, m, a, lda, tau, work, lwork, info);
+    entry::ormqr("L", is_complex<T> ? "C" : "T", m, &others, m, a, lda, tau, right, lda, work, lwork, info);
+    work[0] = work_size<T>(*n);
+    return;
+  }
   if (threads <= 1) return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
 
   const int64_t width = std::min(order, tuning<T>(query::block_size, "GEQRF", " ", order));
