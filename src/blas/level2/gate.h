@@ -23,11 +23,13 @@ inline bool mode_threads() {
   return branch < cbwr::sse2 || branch > cbwr::sse4_1;
 }
 
-// Threads for a triangle of order n that is read or written so many times.
+// Threads for a triangle of order n that is read or written so many times. Each gets enough of its lines, as they are
+// dealt out in eights.
 template <class T>
 int64_t triangle_threads(int64_t n, int64_t passes) {
+  constexpr int64_t lines_a_thread = 32;
   const int64_t threads = threads_for_elements<T>(passes * n * n / 2);
-  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : threads;
+  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : std::min(threads, n / lines_a_thread);
 }
 
 // Threads for a rank-1 update of m x n elements.

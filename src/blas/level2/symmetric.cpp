@@ -78,10 +78,9 @@ void symv_on(int64_t t, ozr_letter uplo, ozr_in n, const T* alpha, const T* a, o
 template <class T>
 void symv(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x, ozr_in incx, const T* beta,
           T* y, ozr_in incy) {
-  constexpr int64_t columns_a_thread = 32;
   if (*n < 1) return;
   const bool sound = triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0);
-  const int64_t threads = sound ? std::min(triangle_threads<T>(*n, 1), *n / columns_a_thread) : 1;
+  const int64_t threads = sound ? triangle_threads<T>(*n, 1) : 1;
   if (threads > 1) symv_on(threads, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   else kernel::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
 }

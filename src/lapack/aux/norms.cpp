@@ -119,7 +119,7 @@ inline double add(double a, double b) { return a + b; }
 // sums are the same. Each has sums of its own: strips of rows would lie in few sets of the cache.
 template <class Add>
 [[gnu::noinline]] double largest_row(int64_t rows, int64_t columns, int64_t threads, Add add) {
-  constexpr int64_t few = 512, columns_of_a_group = 32, most_groups = 8;
+  constexpr int64_t few = 1024, columns_of_a_group = 32, most_groups = 8;
   const int groups = static_cast<int>(std::clamp<int64_t>(columns / columns_of_a_group, 1, most_groups));
   const auto add_group = [&](int group, Range strip, double* sums) {
     std::fill_n(sums, strip.count, 0);
@@ -130,28 +130,24 @@ template <class Add>
     for (int64_t i = 0; i < count; ++i) most = larger(most, sums[i]);
     return most;
   };
-  const auto alone = [&](int64_t most_rows, double* sums) {
+  // Threads would wait for each other's lines, and for those that the processor fetches beyond the end.
+  constexpr int64_t gap = 64;
+  const int64_t apart = rows / 8 * 8 + gap;
+  const WorkArray<double> whole(threads == 1 ? -1 : apart * groups);
+  if (!whole) {
+    alignas(64) double sums[2 * few];
     double most = 0;
     for (Range strip{0, 0}; strip.end() < rows;) {
-      strip = {strip.end(), std::min(most_rows, rows - strip.end())};
+      strip = {strip.end(), std::min(few, rows - strip.end())};
       add_group(0, strip, sums);
       for (int g = 1; g < groups; ++g) {
-        add_group(g, strip, sums + most_rows);
-        add_moduli(sums + most_rows, strip.count, 1, sums);
+        add_group(g, strip, sums + few);
+        add_moduli(sums + few, strip.count, 1, sums);
       }
       most = larger(most, largest(strip.count, sums));
     }
     return most;
-  };
-  // Threads would wait for each other's lines, and for those that the processor fetches beyond the end.
-  constexpr int64_t gap = 64;
-  const int64_t apart = rows / 8 * 8 + gap;
-  const WorkArray<double> whole(rows <= few && threads == 1 ? -1 : apart * std::max(groups, 2));
-  if (!whole) {
-    alignas(64) double sums[2 * few];
-    return alone(few, sums);
   }
-  if (threads == 1) return alone(rows, whole.data());
   return merged(
       threads,
       [&](Team team) {
