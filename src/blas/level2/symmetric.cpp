@@ -5,11 +5,9 @@
 #include "common/builds.h"
 #include "common/road.h"
 #include "common/team.h"
-#include "common/vectors.h"
 #include "common/work.h"
 #include "core/blas/kernels.h"
 #include "core/blas/symmetric_columns.h"
-#include "ozr/serv.h"
 
 namespace ozr::blas {
 namespace {

@@ -6,7 +6,6 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "core/blas/kernels.h"
-#include "ozr/serv.h"
 
 namespace ozr::blas {
 namespace {
