@@ -38,27 +38,4 @@ OZR_HOT int64_t count_empty(int64_t n, const P* before) {
   return empty;
 }
 
-// Sorts indices below `limit`, digit by digit. False without memory for its scratch.
-template <class I>
-bool sort_indices(int64_t count, I* indices, int64_t limit) {
-  if (count < 1000) {
-    std::sort(indices, indices + count);
-    return true;
-  }
-  const WorkArray<I> scratch(count);
-  if (!scratch) return false;
-  constexpr int bits = 11;
-  I *from = indices, *to = scratch.data();
-  for (int shift = 0; limit >> shift > 0; shift += bits) {
-    const auto digit = [=](I index) { return index >> shift & ((1 << bits) - 1); };
-    int64_t next[1 << bits] = {};
-    for (int64_t i = 0; i < count; ++i) ++next[digit(from[i])];
-    std::exclusive_scan(std::begin(next), std::end(next), next, int64_t{0});
-    for (int64_t i = 0; i < count; ++i) to[next[digit(from[i])]++] = from[i];
-    std::swap(from, to);
-  }
-  if (from != indices) std::copy_n(from, count, indices);
-  return true;
-}
-
 }  // namespace ozr::kernel

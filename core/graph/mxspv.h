@@ -140,20 +140,19 @@ bool sort_nearly_sorted(int64_t count, I* rows) {
   return moves >= 0;
 }
 
-// Sorts rows without repeats. `bits` is null, or has a 0 for each row, also afterwards. False without memory.
+// Sorts rows without repeats. `bits` is null, or has a 0 for each row, also afterwards.
 template <class I>
-bool sort_rows(int64_t count, I* rows, int64_t nrows, uint64_t* bits) {
-  if (sort_nearly_sorted(count, rows)) return true;  // as most numberings of grids and roads have them found
+void sort_rows(int64_t count, I* rows, uint64_t* bits) {
+  if (sort_nearly_sorted(count, rows)) return;  // as most numberings of grids and roads have them found
   const auto [lowest, highest] = std::minmax_element(rows, rows + count);
   int64_t word = *lowest >> 6;
   const int64_t last = *highest >> 6;
   if (constexpr int64_t words_a_row = 32; !bits || last - word > words_a_row * count)
-    return sort_indices(count, rows, nrows);
+    return std::sort(rows, rows + count);
   for (int64_t i = 0; i < count; ++i) bits[rows[i] >> 6] |= uint64_t{1} << (rows[i] & 63);
   for (; word <= last; ++word)
     for (uint64_t left = std::exchange(bits[word], 0); left != 0; left &= left - 1)
       *rows++ = static_cast<I>(64 * word + std::countr_zero(left));
-  return true;
 }
 
 template <class Result, class V, class I>

@@ -104,8 +104,7 @@ struct Means {
   int op = OZR_SPARSE_PLAIN;
   Shared<Matrix<T, I>> matrix;  // its rows are those of op(A)
   Side side = Side::lower;      // where that matrix has the descriptor's triangle
-  bool made_uneven = false;     // mm: neighbouring rows differ in length, but only since the matrix was transposed
-  bool scattered = false;       // mm: they seldom have neighbouring columns, and the cache holds little of X
+  bool uneven = false;          // mm: it has short rows of many lengths
   Shared<Slices<T>> slices;
   Shared<DagMatrix<T>> dag;
   Shared<LevelSets<I>> levels;

@@ -76,14 +76,11 @@ template <class T, class I>
 bool lengths_vary(const Rows<T, I>& a) {
   return lengths_vary(a.rows, [&](int64_t i) { return a.end(i) - a.first(i); });
 }
-
-// Whether A has short rows that are alike, and `length` of those of A^T vary: the processor guesses their ends wrong,
-// if they are more than it can learn. On one thread the default procedures are then faster, as they go through A
-// itself. Rows of so many entries are no longer short.
-template <class T, class I, class Length>
-bool transposing_unevens(const Rows<T, I>& a, Length length, int64_t many = 6) {
-  return a.rows > 16000 && span(a) < many * std::min(a.rows, a.cols) && !lengths_vary(a) &&
-         lengths_vary(a.cols, length);
+// Whether short rows have many lengths, and are too many for the processor to learn: it guesses their ends wrong. On one
+// thread a product with a transpose is then faster by default, as it goes through the matrix itself.
+template <class T, class I>
+bool has_uneven_rows(const Rows<T, I>& a) {
+  return a.rows > 16000 && span(a) < 16 * a.rows && lengths_vary(a);
 }
 
 }  // namespace ozr::sparse

@@ -3,6 +3,7 @@
 #include "common/team.h"
 #include "core/graph/blocks.h"
 #include "graph/mxm/operands.h"
+#include "graph/threads.h"
 #include "ozr/serv.h"
 
 namespace ozr::graph {

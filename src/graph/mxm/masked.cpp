@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/road.h"
+#include "common/splits.h"
 #include "common/team.h"
 #include "core/graph/masked_by_rows.h"
 #include "graph/forms.h"

@@ -1,9 +1,6 @@
-// What the two ways to multiply matrices share: operands seen by rows or columns, and rows dealt to threads.
+// What the two ways to multiply matrices share: operands seen by rows or columns.
 #pragma once
 
-#include <atomic>
-
-#include "common/splits.h"
 #include "core/graph/mxm.h"
 #include "graph/records.h"
 
@@ -32,27 +29,5 @@ inline void become_empty(graph_matrix_handle* m, int64_t nrows, int64_t ncols) {
   m->nrows = nrows;
   m->ncols = ncols;
 }
-
-// Deals out rows of very uneven cost: each thread takes the next few when it is free.
-class RowQueue {
- public:
-  RowQueue(int64_t rows, int64_t threads)
-      : rows_(rows), chunk_(threads == 1 ? rows : std::clamp<int64_t>(rows / (threads * 64), 1, 64)) {}
-
-  template <class Body>
-  void drain(Body&& body) {
-    for (;;) {
-      const int64_t first = next_.fetch_add(chunk_, std::memory_order_relaxed);
-      if (first >= rows_) return;
-      body(first, std::min(rows_, first + chunk_));
-    }
-  }
-  // False when every thread had to leave before the work was done.
-  bool finished() const { return next_.load(std::memory_order_relaxed) >= rows_; }
-
- private:
-  const int64_t rows_, chunk_;
-  std::atomic<int64_t> next_{0};
-};
 
 }  // namespace ozr::graph

@@ -3,7 +3,6 @@
 // entry have no place in w: it becomes sparse when there are any. With an accumulator w keeps all its rows.
 #include "graph/mxv/dense.h"
 
-#include <atomic>
 #include <cstring>
 #include <limits>
 
@@ -65,7 +64,6 @@ struct Operand {
     const Range mine = block_split(parts, team.size, team.rank);
     return {bounds[mine.first], bounds[mine.end()] - bounds[mine.first]};
   }
-  void run(MxvKernel* kernel, int64_t p, Word* y) const { run(kernel, bounds[p], bounds[p + 1], y); }
   void run(MxvKernel* kernel, int64_t first, int64_t end, Word* y) const {
     kernel(first, end, y, ptr, idx, values, x, scattered);
   }
@@ -157,27 +155,6 @@ void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operan
     for (int other = 0; other < team.size; ++other)
       product.fold(std::max(rows.first, reached[other].first), std::min(rows.end(), reached[other].end()),
                    &own_results[other * nrows], y);
-  });
-}
-
-// Calls f(part) for all parts. They differ in time even where they are equal in entries, so whoever is done with its
-// own run of them helps the others.
-template <class F>
-void deal(int64_t threads, int64_t parts, F f) {
-  struct alignas(64) Next {
-    std::atomic<int64_t> part;
-  };
-  const WorkArray<Next> next(threads > 1 ? threads : 0);
-  if (threads == 1 || !next) {
-    for (int64_t p = 0; p < parts; ++p) f(p);
-    return;
-  }
-  for (int64_t t = 0; t < threads; ++t) new (&next[t]) Next{block_split(parts, threads, t).first};
-  run_team(threads, [&](Team team) {
-    for (int64_t k = 0; k < threads; ++k) {
-      const int64_t run = (team.rank + k) % threads, end = block_split(parts, threads, run).end();
-      for (int64_t p; (p = next[run].part.fetch_add(1, std::memory_order_relaxed)) < end;) f(p);
-    }
   });
 }
 
@@ -273,7 +250,11 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
                         parts.bounds.data(), parts.count, u->length > most_near};
   if (by_rows) {
     OZR_ROAD("graph.mxv.rows");
-    deal(threads, operand.parts, [&](int64_t p) { operand.run(kernel, p, y); });
+    RowQueue parts_left(operand.parts, threads);  // they differ in time even where they are equal in entries
+    run_team(threads, [&](Team) {
+      parts_left.drain(
+          [&](int64_t first, int64_t end) { operand.run(kernel, operand.bounds[first], operand.bounds[end], y); });
+    });
   } else {
     OZR_ROAD("graph.mxv.columns");
     multiply_by_columns(product, kernel, operand, form, product.sums_reals ? a->csr.long_lines : none, threads,

@@ -72,11 +72,6 @@ int32_t check_mask(const graph_vector_handle* mask, int64_t nrows) {
   return dense || is_index_type(mask->indices.type()) ? OZR_GRAPH_SUCCESS : OZR_GRAPH_NOT_SUPPORTED;
 }
 
-int32_t internal_error(const char* message) {
-  std::fputs(message, stdout);
-  return OZR_GRAPH_INTERNAL_ERROR;
-}
-
 // Where one product collects its rows: the space that the form of A keeps for this, so that each product costs only
 // what it meets, or a hash table.
 struct Space {
@@ -133,8 +128,7 @@ template <class Row>
 int32_t take_result(const Product& product, const Space& space, int64_t count, int32_t idx_type, int64_t nrows,
                     graph_vector_handle* w) {
   Row* const found = static_cast<Row*>(space.table.list);
-  if (!kernel::sort_rows(count, found, nrows, space.bits))
-    return internal_error("Failed to sort the output indices \n");
+  kernel::sort_rows(count, found, space.bits);
   Array rows = Array::create(count * sizeof(Row), idx_type);
   const bool flags = product.output_type == OZR_GRAPH_BOOL;
   Array values = Array::create(count * (flags ? 1 : 4), product.output_type);
@@ -201,7 +195,10 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
   spread_mask(true);
   const bool narrow = idx_type == OZR_GRAPH_INDEX32;
   if (space.marks) (narrow ? clear_flags<int32_t> : clear_flags<int64_t>)(space.table, count);
-  if (!sound) return internal_error("Failed to compute the balancing array \n");
+  if (!sound) {
+    std::fputs("Failed to compute the balancing array \n", stdout);
+    return OZR_GRAPH_INTERNAL_ERROR;
+  }
   if (spread) OZR_ROAD("graph.mxspv.marked");
   if (filtered) {
     OZR_ROAD("graph.mxspv.filtered");

@@ -38,27 +38,11 @@ Owned<Matrix<T, I>> split_blocks(const Rows<T, I>& a, int64_t size) {
   return c;
 }
 
-// Divides by one number over and over, which takes a multiplication each time.
-class Divisor {
- public:
-  explicit Divisor(int64_t by) : by_(by), part_(UINT64_MAX / static_cast<uint64_t>(by)) {}
-  OZR_INLINE int64_t divide(int64_t i) const {
-    if (static_cast<uint64_t>(i | by_) >> 32) [[unlikely]]
-      return i / by_;
-    return static_cast<int64_t>(static_cast<unsigned __int128>(part_) * static_cast<uint64_t>(i + 1) >> 64);
-  }
-
- private:
-  int64_t by_;
-  uint64_t part_;
-};
-
 // The rows of a matrix in larger blocks, r by r of its own, as terms of a Result. The last one may be short.
 template <class T, class I>
 struct Grouped {
   Rows<T, I> a;
   int64_t r;
-  Divisor columns{r};
 
   std::optional<Grouped> for_thread() const { return *this; }
   auto pattern() const { return Grouped<spblas::NoValue, I>{spblas::pattern_of(a), r}; }
@@ -67,7 +51,7 @@ struct Grouped {
   OZR_INLINE void blocks(int64_t row, F f) const {
     for (int64_t i = row * r; i < std::min(a.rows, (row + 1) * r); ++i)
       for (int64_t p = a.first(i), end = a.end(i); p < end; ++p) {
-        const int64_t j = a.column(p), group = columns.divide(j);
+        const int64_t j = a.column(p), group = j / r;
         f(group, p, i - row * r, j - group * r);
       }
   }

@@ -160,53 +160,6 @@ T sum_true_entries(const SliceArrays<T>& a, const Rows<T, AnyIndex>& pattern, in
   return sum;
 }
 
-// The dot products of a slice's rows of x and y, which have a sum each.
-template <class T, int widest>
-class SliceDots {
-  using C = SliceCells<T, widest>;
-  using Cell = typename C::Cell;
-  static constexpr int lanes = sizeof(Cell) / sizeof(real_t<T>), wide = std::min<int>(widest, lanes * sizeof(double));
-  static constexpr int halves = lanes * sizeof(double) / wide, count = slice_height / C::elements * halves;
-  using Wide = simd::Vector<double, wide>;
-
- public:
-  OZR_INLINE void add(int piece, const Cell& x, const Cell& y) {
-    add(x * y, straight_ + piece * halves);
-    if constexpr (is_complex<T>) add(x * spblas::swap_parts(y), crossed_ + piece * halves);
-  }
-  Sum<T> total() const {
-    const double sum = folded<1>(straight_);
-    if constexpr (is_complex<T>) return {sum, folded<2>(crossed_)};
-    else return sum;
-  }
-
- private:
-  static OZR_INLINE void add(const Cell& products, Wide* to) {
-    if constexpr (std::is_same_v<real_t<T>, double>) to[0] += products;
-    else [&]<int... l>(std::integer_sequence<int, l...>) __attribute__((always_inline)) {
-        for (int h = 0; h < halves; ++h) {
-          const Cell half =
-              h ? simd::shuffle(products, products, [](int i) { return (i + lanes / 2) % lanes; }) : products;
-          to[h] += __builtin_convertvector(__builtin_shufflevector(half, half, l...), Wide);
-        }
-      }
-    (std::make_integer_sequence<int, lanes / halves>());
-  }
-
-  // Halves are added up until one number is left, or the difference of two.
-  template <int left>
-  static double folded(const Wide (&sums)[count]) {
-    double all[count * wide / sizeof(double)];
-    std::memcpy(all, sums, sizeof all);
-#pragma GCC unroll 8
-    for (int n = std::size(all) / 2; n >= left; n /= 2)
-      for (int i = 0; i < n; ++i) all[i] += all[i + n];
-    return left == 1 ? all[0] : all[0] - all[1];
-  }
-
-  Wide straight_[count] = {}, crossed_[is_complex<T> ? count : 1] = {};
-};
-
 // A slice row by row. It gets copies: what others know the address of is read again after each store.
 template <SliceLayout layout, class T>
 [[gnu::noinline]] Sum<T> multiply_slice_by_rows(const SliceArrays<T> a, const Rows<T, AnyIndex>& pattern, int64_t s,
@@ -226,8 +179,7 @@ template <int bytes, SliceLayout layout, bool with_dot, class T>
 Sum<T> multiply_slices(const SliceArrays<T> a, const Rows<T, AnyIndex>& pattern, Range slices,
                        const VectorProduct<T> p) {
   const int64_t rows = pattern.rows, columns = pattern.cols;
-  SliceDots<T, bytes> dots;
-  Sum<T> dot = 0;
+  Sum<T> dot = 0, dots[slice_height] = {};  // one for each row of a slice, so that none waits for the one before
   std::optional<Prolonged<T>> prolonged;
   if constexpr (layout == SliceLayout::dia) prolonged.emplace(p.x, columns);
   using C = SliceCells<T, bytes>;
@@ -239,30 +191,28 @@ Sum<T> multiply_slices(const SliceArrays<T> a, const Rows<T, AnyIndex>& pattern,
       dot += multiply_slice_by_rows<layout>(a, pattern, s, p);
       continue;
     }
+    const auto add_dots = [&](auto row_at) __attribute__((always_inline)) {
+      for (int r = 0; with_dot && r < slice_height; ++r) dots[r] += Sum<T>(conjugate(p.x[row_at(r)]) * p.y[row_at(r)]);
+    };
     if (!a.order) {
       for (int64_t q = 0, r = top; q < pieces; ++q, r += C::elements) {
         auto result = C::times(p.alpha, sums[q]);
         if (p.beta != T(0)) result += C::times(p.beta, C::load(p.y[r]));
         C::store(p.y[r], result);
-        if constexpr (with_dot) dots.add(q, C::load(p.x[r]), result);
       }
+      add_dots([=](int r) { return top + r; });
       continue;
     }
     const SliceIndex* const order = a.order + top;
     T results[slice_height];
-    for (int q = 0, r = 0; q < pieces; ++q, r += C::elements) {
-      auto result = C::times(p.alpha, sums[q]);
-      if constexpr (with_dot) {
-        if (p.beta != T(0)) result += C::times(p.beta, gather<typename C::Cell>(p.y, order + r));
-        dots.add(q, gather<typename C::Cell>(p.x, order + r), result);
-      }
-      C::store(results[r], result);
-    }
-    if (!with_dot && p.beta != T(0))
+    for (int q = 0; q < pieces; ++q) C::store(results[q * C::elements], C::times(p.alpha, sums[q]));
+    if (p.beta != T(0))
       for (int r = 0; r < slice_height; ++r) results[r] += p.beta * p.y[order[r]];
     for (int r = 0; r < slice_height; ++r) p.y[order[r]] = results[r];
+    add_dots([=](int r) { return order[r]; });
   }
-  return with_dot ? dot + dots.total() : 0;
+  for (const Sum<T>& one : dots) dot += one;
+  return dot;
 }
 
 }  // namespace ozr::sparse

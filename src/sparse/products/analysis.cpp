@@ -7,19 +7,15 @@
 namespace ozr::sparse {
 namespace {
 
-// The default procedure multiplies a vector with a transpose by adding its entries to zeros. Where they are fewer, most
-// rows of a transposed copy would be empty. Each costs more than a zero: in slices a little, else as much as some
-// entries, but the default procedure soon guesses wrong which rows have some.
+// The default procedure multiplies a vector with a transpose by adding its entries to zeros. Where they are far fewer,
+// most rows of a transposed copy would be empty.
 template <class T, class I>
-bool leaves_zeros(const Handle<T, I>& h, const Plan<T, I>& plan, bool in_slices = true) {
-  constexpr int64_t learned = 4000;
+bool leaves_zeros(const Handle<T, I>& h, const Plan<T, I>& plan) {
   const Purpose& p = plan.purpose;
-  const int64_t entries = span(*h.inner), results = h.cols;
-  const bool few = results >= 4 * h.rows && results > 2 * entries;
+  const int64_t entries = span(*h.inner);
   return p.op != OZR_SPARSE_PLAIN && p.descriptor.type == OZR_SPARSE_GENERAL && p.kind == OZR_SPARSE_MV &&
          plan.expected_calls != OZR_SPARSE_CALLS_FORCE_ESB && plan.expected_calls != OZR_SPARSE_CALLS_FORCE_DIA &&
-         (few || (!in_slices && results > entries && entries < learned)) &&
-         (entries < 8000 || ozr_serv_get_max_threads() == 1);
+         h.cols >= 4 * h.rows && h.cols > 2 * entries && (entries < 8000 || ozr_serv_get_max_threads() == 1);
 }
 
 // Rows with gaps are left to the default procedure.
@@ -72,16 +68,8 @@ int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
   return OZR_SPARSE_SUCCESS;
 }
 
-template <class T, class I>
-bool was_made_uneven(const Handle<T, I>& h, const Means<T, I>& means, int64_t many = 6) {
-  constexpr int64_t learned = 16000;  // rows whose lengths the processor can learn
-  return means.matrix == h.transposed && means.matrix->rows > learned && ozr_serv_get_max_threads() == 1 &&
-         transposing_unevens<T, I>(
-             *h.inner, [&t = *h.transposed](int64_t i) { return t.end(i) - t.first(i); }, many);
-}
-
 // Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good for
-// real numbers, and better on one thread if a transposed copy alone would have such rows.
+// real numbers, and on one thread better than a transposed copy with such rows.
 template <class T, class I>
 int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   using Procedures = VectorProcedures<T, I>;
@@ -92,7 +80,9 @@ int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
     else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && !is_complex<T> &&
              lengths_vary<T, I>(*h.inner))
       means = {};
-    else if (leaves_zeros(h, plan, false) || was_made_uneven(h, means)) means = {};
+    else if (means.matrix == h.transposed && has_uneven_rows<T, I>(*means.matrix) &&
+             shares_of_rows<T, I>(*means.matrix).count() == 1)
+      means = {};
   });
 }
 
@@ -114,8 +104,7 @@ template <class T, class I>
 int analyse_mm(Handle<T, I>& h, Plan<T, I>& plan) {
   return analyse_whole(h, plan, [&](Means<T, I>& means) {
     means.procedure = analysed_mm<T, I>;
-    means.made_uneven = was_made_uneven(h, means, 24);
-    means.scattered = is_scattered<T, I>(*means.matrix);
+    means.uneven = has_uneven_rows<T, I>(*means.matrix);
   });
 }
 

@@ -43,11 +43,11 @@ void blocks_by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
   });
 }
 
-// Whether the rows of X that follow each other lie apart, are long, and don't stay in the cache.
+// Whether the rows of X are long, and don't stay in the cache.
 template <class T, class I>
-bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
+bool fetches_rows(const Rows<T, I>& a, const Call<T>& call) {
   const int64_t row = call.columns * sizeof(T), cache = int64_t{1} << 20;
-  return means.scattered && row > (is_complex<T> ? 32 : 64) && a.cols * row > cache;
+  return row > (is_complex<T> ? 32 : 64) && a.cols * row > cache;
 }
 
 // Whether the kernels here are quicker than the classic run: by rows, where the rows of X are longer than two cache
@@ -68,7 +68,7 @@ bool adds_to_zeros(const Rows<T, I>& a, const Call<T>& call) {
 
 // The default procedure multiplies with a transpose as it goes through the matrix itself. A few rows are done before it
 // has begun; else that is quicker
-// - on one thread, where it leaves zeros, or where few columns meet short rows that only the copy has in many lengths;
+// - on one thread, where it leaves zeros, or where few columns meet short rows of many lengths;
 // - on more, where threads that share out the columns have less to do than with all those rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
@@ -81,7 +81,7 @@ bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>&
   const ProductSizes by_default{height, width, span(a) * a.area(), width};
   const double alone = spblas::microseconds_alone<T>(by_default, columns, call.by_rows());
   if (threads == 1 || (mostly_empty(a) && !core::worth_a_team(alone, threads, spblas::product_cost)))
-    return adds_to_zeros(a, call) || (means.made_uneven && few);
+    return adds_to_zeros(a, call) || (means.uneven && few);
   return mostly_empty(a) && !call.by_rows() && columns * a.rows > threads * (3 * span(a) + a.rows / 5);
 }
 
@@ -118,7 +118,7 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   if (are_vectors(call) && span(a) > 3 * a.rows)  // the classic run is at its best with short rows
     return VectorProcedures<T, I>::csr(means, call);
   if (suits_own_kernels(call)) {
-    const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
+    const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, call)};
     shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(of_any_index(a), rows, p); });
   } else {
     run_classic({'n', 'g'}, a, blocks_of(a), call);

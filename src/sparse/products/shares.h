@@ -88,17 +88,4 @@ auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1, bool by_rows = tru
   return Shares(a.rows, spblas::microseconds_alone<T>(sizes, columns, by_rows), entries_before(a));
 }
 
-// Whether neighbouring rows seldom have neighbouring columns, by a few samples.
-template <class T, class I>
-bool is_scattered(const Rows<T, I>& a) {
-  constexpr int64_t samples = 32, near = 16;
-  int64_t together = 0, all = 0;
-  for (int64_t s = 0; s < samples && a.rows > 1; ++s) {
-    const int64_t i = s * (a.rows - 1) / samples, first = a.first(i), next = a.first(i + 1);
-    for (int64_t k = 0; k < std::min({near, a.end(i) - first, a.end(i + 1) - next}); ++k, ++all)
-      together += std::abs(a.column(first + k) - a.column(next + k)) <= near;
-  }
-  return 2 * together < all;
-}
-
 }  // namespace ozr::sparse

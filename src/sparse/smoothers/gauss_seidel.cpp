@@ -26,7 +26,8 @@ int step(const Means<T, I>& means, const Call<T>& call) {
 // wrong. On one thread the default step is then faster, as it goes through the triangle alone.
 template <class T, class I>
 bool mirrors_unevenly(const Matrix<T, I>& a, int fill) {
-  if (fill == OZR_SPARSE_FULL) return false;
+  constexpr int64_t learned = 16000;  // rows whose lengths the processor knows by heart
+  if (fill == OZR_SPARSE_FULL || a.rows <= learned || span(a) >= 6 * a.rows) return false;
   const auto& d = a.diagonal;
   const bool lower = fill == OZR_SPARSE_LOWER;
   const auto first = [&](int64_t i) { return lower ? a.first(i) : d.upper_start[i]; };
@@ -36,7 +37,7 @@ bool mirrors_unevenly(const Matrix<T, I>& a, int fill) {
   for (int64_t i = 0; i < a.rows; ++i)
     for (int64_t p = first(i); p < end(i); ++p) ++mirrored[a.column(p)];
   return !lengths_vary(a.rows, [&](int64_t i) { return end(i) - first(i); }) &&
-         transposing_unevens<T, I>(a, [&](int64_t i) { return mirrored[i]; });
+         lengths_vary(a.rows, [&](int64_t i) { return mirrored[i]; });
 }
 
 // Without the memory for a schedule, the default step serves.
