@@ -83,8 +83,8 @@ template <int bytes, int vectors, int columns, class T>
   const int64_t last = rows.count * parts<T> - lanes;
   const auto place = [last](int i) { return i == vectors - 1 && i > 0 ? last : i * lanes; };
 
-  // Few sums would wait for themselves, so long ones are made of several.
-  constexpr int together = columns * parts<T> * vectors, chains = together > 4 ? 1 : together > 2 ? 2 : 4;
+  // Few sums would wait for themselves, so long ones are made of two.
+  constexpr int together = columns * parts<T> * vectors, chains = together > 4 ? 1 : 2;
   V sums[chains][columns][parts<T>][vectors] = {};  // complex: the products with the real and imaginary parts of B
   const R* column[columns];
 #pragma GCC unroll 8
