@@ -348,10 +348,11 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
     return error || singular;
   };
   if ((attempt.rung > Rung::asked || attempt.counts().replaced) && has_none()) return error;
-  error = try_schur(system, exports, found, right, useless, rows);
+  if (!attempt.counts().replaced) error = compare_schur(system, exports, right);
   if (right) attempt.findings.exact_s = doubtful;
   if (error || right) return error;
-  if (!std::isfinite(found)) return error;
+  error = try_schur(system, exports, found, useless, rows);
+  if (error || !std::isfinite(found)) return error;
   if (!useless && attempt.doubt() < Doubt::unrefined) return OZR_SOLVER_SUCCESS;
   if (is_definite(data.settings.type) && has_none()) return error;  // no pivot was replaced
   if (found > 10 * Rule::eps) std::fill(rows.begin(), rows.end(), true);

@@ -75,11 +75,13 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 // though one may seem right: where the marked rows don't meet the null space.
 template <class I, class T>
 int find_singular_others(const System<I, T>& system, bool& singular);
-// The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A, or none if
-// it is right in every row. `lost` are the rows that are not exact, and it is useless if one of them has lost more than
-// half of its digits.
+// Whether S v is right in every row for a random v, where S was handed out. That is half the work of a trial.
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& schur, double& error_of_s, bool& right, bool& useless,
+int compare_schur(const System<I, T>& system, const Exports<I, T>& schur, bool& right);
+// The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A. `lost` are
+// the rows that are not exact, and it is useless if one of them has lost more than half of its digits.
+template <class I, class T>
+int try_schur(const System<I, T>& system, const Exports<I, T>& schur, double& error_of_s, bool& useless,
               Array<bool>& lost);
 
 // What is asked of op(B) x = b. Marked rows are those of a Schur complement S.

@@ -167,9 +167,41 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   return OZR_SOLVER_SUCCESS;
 }
 
+template <class I, class T>
+int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool& right) {
+  using Rule = Verdict<real_t<T>>;
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order, size = data.marked;
+  // Under very uneven scales a vector in the units of B hides errors that are large in those of A.
+  const PivotCounts& factor = data.factor->counts;
+  const double unevenness = system.scales.own_unevenness();
+  const int64_t count = Rule::doubt(factor, unevenness) >= Doubt::small_unknowns ? 2 : 1;
+  Array<T> x, product, exact;
+  if (!data.take_permutation() || !x.take(data, count * n, 0) || !product.take(data, count * n) ||
+      !exact.take(data, count * n))
+    return OZR_SOLVER_NO_MEMORY;
+  const auto* const marked = data.record.perm.data() + n - size;
+  if (!fill_marked(system, count, x)) return OZR_SOLVER_NO_MEMORY;
+  if (const int error = multiply_by_schur(system, count, x, product, exact)) return error;
+  Array<double> sizes;
+  if (!sizes.take(data, count * size, 0)) return OZR_SOLVER_NO_MEMORY;
+  for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) {
+    for (int64_t c = 0; c < count; ++c) {
+      const T term = value * x[marked[j] + c * n];
+      exact[marked[i] + c * n] -= term;
+      sizes[i + c * size] += size_of(term);
+    }
+  });
+  right = true;
+  const double allowed = Rule::nearly_exact(factor, unevenness);
+  for (int64_t c = 0; c < count; ++c)
+    for (int64_t k = 0; k < size; ++k) right &= size_of(exact[marked[k] + c * n]) <= allowed * sizes[k + c * size];
+  return OZR_SOLVER_SUCCESS;
+}
+
 // Of two vectors, one random in the units of B, and the same in those of A.
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s, bool& right, bool& useless,
+int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s, bool& useless,
               Array<bool>& lost) {
   using Rule = Verdict<real_t<T>>;
   SolverData<I>& data = system.data;
@@ -199,9 +231,6 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
       of_s[i].size[c] += size_of(term);
     }
   });
-  const PivotCounts& factor = data.factor->counts;
-  const double nearly_exact = Rule::nearly_exact(factor, system.scales.own_unevenness());
-  right = factor.replaced == 0;
   Largest worst{error_of_s};
   for (int64_t c = 0; c < count; ++c) {
     Largest unsolved, wrong, all;
@@ -210,7 +239,6 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
     for (int64_t k = 0; k < size; ++k) {
       const double scale = c ? 1.0 / system.scales.row(marked[k]) : 1, error = size_of(of_s[k].left[c]);
       all.add(scale * of_s[k].size[c]);
-      right &= error <= nearly_exact * of_s[k].size[c];
       const bool lost_half = !(error <= std::sqrt(Rule::eps) * of_s[k].size[c]);
       useless |= lost_half;
       // Where its terms cancel each other, S has no more digits than their rounding leaves.
@@ -220,7 +248,7 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
     if (wrong.value > 0) worst.add(wrong.value / all.value);    // not a number where S left its range
     if (!Rule::is_solved(unsolved.value)) worst.add(INFINITY);  // the other rows are singular
   }
-  if (!right) error_of_s = worst.value;
+  error_of_s = worst.value;
   return OZR_SOLVER_SUCCESS;
 }
 
@@ -290,7 +318,8 @@ int try_signs(const System<I, T>& system, bool& right) {
 #define INSTANTIATE(I, T)                                                                                   \
   template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                          \
   template int find_singular_others(const System<I, T>&, bool&);                                            \
-  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, bool&, bool&, Array<bool>&);   \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, bool&, Array<bool>&);          \
+  template int compare_schur(const System<I, T>&, const Exports<I, T>&, bool&);                             \
   template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                                \
   template int make_schur(const System<I, T>&, const Exports<I, T>&, const Array<bool>&, int64_t, double&); \
   template int try_signs(const System<I, T>&, bool&);
