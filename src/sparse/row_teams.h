@@ -76,8 +76,8 @@ template <class T, class I>
 bool lengths_vary(const Rows<T, I>& a) {
   return lengths_vary(a.rows, [&](int64_t i) { return a.end(i) - a.first(i); });
 }
-// Whether short rows have many lengths, and are too many for the processor to learn: it guesses their ends wrong. On one
-// thread a product with a transpose is then faster by default, as it goes through the matrix itself.
+// Whether short rows have many lengths, and are too many for the processor to learn: it guesses their ends wrong. On
+// one thread a product with a transpose is then faster by default, as it goes through the matrix itself.
 template <class T, class I>
 bool has_uneven_rows(const Rows<T, I>& a) {
   return a.rows > 16000 && span(a) < 16 * a.rows && lengths_vary(a);
