@@ -5,8 +5,11 @@
 
 namespace {
 
+// Complex factors come by address: the parts of a value would be stored one by one, and loaded together too soon.
 template <class T>
-OZR_HOT void weighted_sum(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+OZR_HOT void weighted_sum(int64_t n, const T* factor_x, const T* x, int64_t incx, const T* factor_y, T* y,
+                          int64_t incy) {
+  const T alpha = *factor_x, beta = *factor_y;
   for (int64_t i = 0; i < n; ++i) y[i * incy] = alpha * x[i * incx] + beta * y[i * incy];
 }
 
@@ -22,7 +25,7 @@ OZR_HOT void weighted_sum(int64_t n, T alpha, const T* x, int64_t incx, T beta, 
     const int64_t step = std::abs(*incy);                                                                              \
     if (x == y && *incx == *incy && *alpha != T(0) && *beta == T(0)) return p##scal_(n, alpha, y, &step);              \
     if (*alpha == T(0) || *beta == T(0)) return p##axpby_(n, alpha, x, incx, beta, y, incy);                           \
-    weighted_sum(*n, *alpha, ozr::slice_base(x, *n, *incx, {0, 1}), *incx, *beta,                                      \
-                 ozr::slice_base(y, *n, *incy, {0, 1}), *incy);                                                        \
+    weighted_sum(*n, alpha, ozr::slice_base(x, *n, *incx, {0, 1}), *incx, beta, ozr::slice_base(y, *n, *incy, {0, 1}), \
+                 *incy);                                                                                               \
   }
 OZR_FOR_ELEMENTS(EXPORT)

@@ -16,9 +16,10 @@ template <class V, class R>
 // Each number of one vector times its neighbour in the other.
 template <class V>
 [[gnu::always_inline]] inline V products(V a, V b) {
-  using R = std::remove_cvref_t<decltype(a[0])>;
-  return simd::shuffle(a, a, [](int l) { return l & ~1; }) * b +
-         simd::shuffle(a, a, [](int l) { return l | 1; }) * times_i(b, R(1));
+  const V straight = simd::shuffle(b, b, [](int l) { return l & ~1; }) * a,
+          crossed = simd::shuffle(b, b, [](int l) { return l | 1; }) * simd::shuffle(a, a, [](int l) { return l ^ 1; });
+  return simd::shuffle(straight - crossed, straight + crossed,
+                       [](int l) { return l % 2 ? l + int(sizeof(V) / sizeof a[0]) : l; });
 }
 template <class V, class T>
 [[gnu::always_inline]] inline V times(V v, T factor) {

@@ -76,7 +76,8 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
   if (*incy < 0) y -= (*n - 1) * *incy;
   const bool as_it_is = *incx == 1 && !(is_complex<T> && conjugates(transa));
   const int64_t most = as_it_is ? rows_in_cache<T> : most_copied;
-  T copy[most_copied];
+  real_t<T> room[most_copied * sizeof(T) / sizeof(real_t<T>)];  // complex numbers would be set to 0 first
+  T* const copy = reinterpret_cast<T*>(room);
   for (int64_t first = 0; first < *m; first += most) {
     const int64_t rows = std::min(most, *m - first);
     const T* column = x + first;

@@ -8,12 +8,15 @@ namespace ozr::core {
 // Adds up part(x) for all elements. No addition waits for the one before.
 template <class Sum, class T, class Part>
 Sum sum_over_strides(int64_t n, const T* x, int64_t step, Part part) {
-  Sum sums[4] = {};
+  constexpr int chains = 8;
+  Sum sums[chains] = {};
   int64_t i = 0;
-  for (; i + 4 <= n; i += 4)
-    for (int k = 0; k < 4; ++k) sums[k] += part(x[(i + k) * step]);
+  for (; i + chains <= n; i += chains)
+#pragma GCC unroll 8
+    for (int k = 0; k < chains; ++k) sums[k] += part(x[(i + k) * step]);
   for (; i < n; ++i) sums[0] += part(x[i * step]);
-  return (sums[0] + sums[2]) + (sums[1] + sums[3]);
+  for (int k = 1; k < chains; ++k) sums[0] += sums[k];
+  return sums[0];
 }
 
 }  // namespace ozr::core

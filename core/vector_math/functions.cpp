@@ -153,6 +153,10 @@ struct log {
 struct multiply {
   static constexpr float nanoseconds = 0.1f;
   static constexpr bool arithmetic = true;
+  static constexpr bool again = false;
+};
+struct cube : multiply {
+  static constexpr bool again = true;  // by the second factor, which is the same vector
 };
 struct waves {
   static constexpr float nanoseconds = 1.2f;
@@ -217,9 +221,8 @@ struct power {
     } else if (exponent == T(0)) {  // as for real numbers, 0 among them
       r = 1;
       return;
-    } else if (exponent == T(2) || exponent == T(3) || exponent == T(0.5)) {
-      // The way over the logarithm makes NaN of infinite parts.
-      r = exponent == T(0.5) ? std::sqrt(a) : exponent == T(2) ? a * a : a * a * a;
+    } else if (exponent == T(0.5)) {  // the way over the logarithm makes NaN of infinite parts
+      r = std::sqrt(a);
       return;
     } else if (a == T(0) && !(exponent.real() > 0)) {
       report(exponent.real() < 0 ? pole : outside_domain, &a);
@@ -280,36 +283,18 @@ struct power {
     return true;
   }
 };
-// Those that plain arithmetic gives.
+// Those of real numbers that plain arithmetic gives, beside squares and cubes.
 struct common_power : power {
   static constexpr float nanoseconds = 0.2f;
   static constexpr bool arithmetic = true;
-  template <class T>
-  static constexpr bool judged_by_results = false;
-  template <class T>
-  static bool is(T exponent) {
-    return exponent == T(2) || exponent == T(3) || (!ozr::is_complex<T> && (exponent == T(-1) || exponent == T(0.5)));
-  }
+  static bool is(auto exponent) { return exponent == -1 || exponent == 0.5; }
   template <class R>
   static bool special(R a, R exponent, R) {
-    return exponent < 1 && (exponent < 0 ? a == 0 : a < 0);
+    return exponent < 0 ? a == 0 : a < 0;
   }
   template <class R>
   static void plainly(R a, R exponent, R& r) {
-    if (exponent == 2) r = a * a;
-    else if (exponent == 3) r = a * a * a;
-    else r = exponent < 0 ? 1 / a : std::sqrt(a) + 0;  // the root of -0 is 0
-  }
-  template <class R>
-  static bool special(std::complex<R> a, std::complex<R>, std::complex<R>) {
-    constexpr R most = sizeof(R) == 8 ? 0x1p300 : 0x1p40;  // whose cube is safe
-    return !(std::abs(a.real()) + std::abs(a.imag()) <= most);
-  }
-  template <class R>
-  static void plainly(std::complex<R> a, std::complex<R> exponent, std::complex<R>& r) {
-    const R x = a.real(), y = a.imag();
-    if (exponent == std::complex<R>(2)) r = {(x - y) * (x + y), 2 * x * y};
-    else r = {x * (x * x - 3 * y * y), y * (3 * x * x - y * y)};
+    r = exponent < 0 ? 1 / a : std::sqrt(a) + 0;  // the root of -0 is 0
   }
 };
 struct phase {
@@ -459,32 +444,38 @@ OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>&
 }
 
 // Products of neighbours. Left to the compiler, those of some complex numbers would be fused.
-template <int bytes, class T>
+template <int bytes, bool again, class T>
 OZR_INLINE void multiply_vectors(const T* a, const T* b, T* r) {
   using R = ozr::real_t<T>;
-  const auto at = [](const T* x) -> ozr::simd::Vector<R, bytes> {
-    return ozr::vector_at<bytes>(reinterpret_cast<const R*>(x));
-  };
-  auto& product = ozr::vector_at<bytes>(reinterpret_cast<R*>(r));
-  if constexpr (ozr::is_complex<T>) product = ozr::core::products(at(a), at(b));
-  else product = at(a) * at(b);
+  if constexpr (bytes == sizeof(R)) {  // a vector of one number would go through memory
+    *r = again ? *a * *b * *b : *a * *b;
+  } else {
+    using Vector = ozr::simd::Vector<R, bytes>;
+    const Vector x = ozr::vector_at<bytes>(reinterpret_cast<const R*>(a)),
+                 y = ozr::vector_at<bytes>(reinterpret_cast<const R*>(b));
+    const auto times_y = [=](Vector x) __attribute__((always_inline))->Vector {
+      if constexpr (ozr::is_complex<T>) return ozr::core::products(x, y);
+      else return x * y;
+    };
+    ozr::vector_at<bytes>(reinterpret_cast<R*>(r)) = again ? times_y(times_y(x)) : times_y(x);
+  }
 }
-template <int bytes, class T>
+template <int bytes, bool again, class T>
 OZR_INLINE void multiply(int32_t n, const T* a, int64_t step_a, const T* b, int64_t step_b, T* r, int64_t step_r) {
   constexpr int32_t lanes = bytes / sizeof(T);
   int32_t i = 0;
   if (step_a == 1 && step_b == 1 && step_r == 1)
-    for (; i + lanes <= n; i += lanes) multiply_vectors<bytes>(a + i, b + i, r + i);
+    for (; i + lanes <= n; i += lanes) multiply_vectors<bytes, again>(a + i, b + i, r + i);
 #pragma GCC unroll 4
-  for (; i < n; ++i) multiply_vectors<sizeof(T)>(a + i * step_a, b + i * step_b, r + i * step_r);
+  for (; i < n; ++i) multiply_vectors<sizeof(T), again>(a + i * step_a, b + i * step_b, r + i * step_r);
 }
 
 // Processors without AVX2 take one element after the other.
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
-  if constexpr (std::is_same_v<Operation, operation::multiply>)
-    ozr::with_vectors([&]<int bytes> { multiply<bytes>(n, input, others...); });
+  if constexpr (std::is_base_of_v<operation::multiply, Operation>)
+    ozr::with_vectors([&]<int bytes> { multiply<bytes, Operation::again>(n, input, others...); });
   else if (one_by_one<Operation, T> || ozr::vector_bytes() < 32)
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
   else if constexpr (!one_by_one<Operation, T>)
@@ -500,8 +491,11 @@ void* this_module() {
 template <class Operation, class Input, class... A>
 void run(int32_t n, const Input* input, A... others) {
   if constexpr (std::is_same_v<Operation, operation::power>) {
-    const auto exponent = std::get<1>(std::tie(others...));
-    if (operation::common_power::is(exponent)) return run<operation::common_power>(n, input, others...);
+    const auto& [step, exponent, result, result_step] = std::tie(others...);
+    if (exponent == Input(2)) return run<operation::multiply>(n, input, step, input, step, result, result_step);
+    if (exponent == Input(3)) return run<operation::cube>(n, input, step, input, step, result, result_step);
+    if constexpr (!ozr::is_complex<Input>)
+      if (operation::common_power::is(exponent)) return run<operation::common_power>(n, input, others...);
   }
   constexpr float for_input = ozr::is_complex<Input> && !is_arithmetic<Operation> ? 2.5f : sizeof(Input) / 8.0f;
   constexpr float nanoseconds = one_by_one<Operation, Input> ? 50 : Operation::nanoseconds * for_input;

@@ -163,7 +163,10 @@ TYPED_TEST(Reductions, IndexSearchAtAllLengths) {
     for (int64_t n = 1; n < 5000; n += 1 + n / 16) {
       std::vector<T> x(n), spread(3 * n);
       for (T& value : x) value = T(R(draw() % 50) - 25);
-      if (n % 3 == 0) x[draw() % n] = x[draw() % n] = -std::numeric_limits<R>::quiet_NaN();
+      if (n % 3 == 0) {
+        x[draw() % n] = -std::numeric_limits<R>::quiet_NaN();
+        x[draw() % n] = R(std::nan("0x4000000000000"));  // with larger bits
+      }
       x[draw() % n] = std::numeric_limits<R>::infinity();
       int64_t largest = 0, smallest = 0;
       for (int64_t i = 0; i < n; ++i) {

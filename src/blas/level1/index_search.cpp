@@ -102,7 +102,7 @@ auto largest_rank(int64_t n, const T* x) {
   return largest_lane<bytes / sizeof(real_t<T>) / 2>(larger(larger(a, b), larger(c, d)));
 }
 
-// Finds the block with the best element, then the element.
+// Finds the block with the best element, the vector and the element.
 template <int bytes, class Extreme, class T>
 int64_t search_vectors(int64_t n, const T* x) {
   constexpr int64_t lanes = bytes / sizeof(T), block = 8 * lanes;
@@ -113,7 +113,9 @@ int64_t search_vectors(int64_t n, const T* x) {
     const auto rank = largest_rank<bytes, Extreme>(std::min(block, n - first), x + first);
     if (rank > best) best = rank, found = first;
   }
-  return found + search_one_by_one<Extreme>(std::min(block, n - found), x + found, [](int64_t i) { return i; });
+  best = std::min(best, infinity<real_t<T>> + 1);  // the first NaN, not that with the largest bits
+  while (found + lanes < n && largest_rank<bytes, Extreme>(lanes, x + found) < best) found += lanes;
+  return found + search_one_by_one<Extreme>(std::min(lanes, n - found), x + found, [](int64_t i) { return i; });
 }
 
 constexpr int64_t tiny = 20;  // elements; more than a vector holds
