@@ -95,10 +95,12 @@ struct Roots {  // cos and sin of 2 pi k / N
 };
 
 // The smaller factor of a power, or 1.
-constexpr int matrix_rows(int n) { return n == 9 ? 3 : n == 16 || n == 32 ? 4 : 1; }
+constexpr int matrix_rows(int n) { return n == 9 || n == 27 ? 3 : n == 25 ? 5 : n == 16 || n == 32 ? 4 : 1; }
 
 // The smaller of two factors without a common divisor, or 1.
-constexpr int coprime_factor(int n) { return n % 8 == 4 && n > 4 ? 4 : n == 15 || n == 24 ? 3 : n % 2 == 0 ? 2 : 1; }
+constexpr int coprime_factor(int n) {
+  return n % 8 == 4 && n > 4 ? 4 : n == 15 || n == 21 || n == 24 ? 3 : n % 2 == 0 ? 2 : 1;
+}
 
 // The type of the parts of a number, which is a Pair or a plain vector of complex elements as they lie in memory.
 template <class Number>

@@ -32,7 +32,7 @@ struct RealLines {
   operator RealLines<const R>() const { return {at, stride, distance}; }
 };
 
-using ShortRealLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 10, 12, 16>;
+using ShortRealLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
 
 template <class R>
 class RealPlan : public Plan {

@@ -8,9 +8,9 @@
 namespace ozr::fft {
 namespace {
 
-// Above 16 only the most usual ones.
-using OneStepLengths =
-    std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 24, 28, 30, 32>;
+// All but the larger primes.
+using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20,
+                                             21, 22, 24, 25, 26, 27, 28, 30, 32>;
 using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16>;
 constexpr int64_t largest_matrix_radix = 16;
 

@@ -76,6 +76,7 @@ const Case cases[] = {
     {{C, {20, 18}, 3, true, interleaved}},    // channels of a picture
     {{C, {45, 60}, 5, true, interleaved}},    // enough of them to copy lines together
     {{C, {128, 40}, 4, false, interleaved}},  // and with a row a page
+    {{C, {3, 50, 61}}},                       // and with a row left over
     {{C, {200}, 2, true, interleaved}},
     {{C, {1, 50}, 9, true, interleaved}},
     {{C, {33, 2, 24}}},
@@ -129,7 +130,8 @@ const Case cases[] = {
     {{R, {16}, 130, true}, "fft.short_reals"},
     {{R, {3}, 37, true}, "fft.short_reals"},
     {{R, {5}, 37, true, interleaved}, "fft.short_reals"},
-    {{R, {9}, 37, true, interleaved}, "fft.small_grids"},
+    {{R, {9}, 37, true, interleaved}, "fft.short_reals"},
+    {{R, {21}, 37, true, interleaved}, "fft.small_grids"},
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
     {{R, {63, 100}, 3, true, interleaved}},
