@@ -98,9 +98,16 @@ void each_packed(const Grid& g, int32_t format, int d, int64_t number, int64_t p
 
 }  // namespace
 
+// Whether passes over the lines of a single grid take longer than a group that is empty but for it. Packed spectra take
+// more of them, the more the more dimensions they have.
+static bool quicker_whole(const dft_node* top) {
+  const int64_t most = top->packed_format == packed_with_gaps ? 32 : top->rank == 2 ? 64 : 256;
+  return top->child && top->size_prod <= most;
+}
+
 template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
-  if (!has_avx2() || top->size_prod == 1 || top->howmany == 1) return false;
+  if (!has_avx2() || top->size_prod == 1 || (top->howmany == 1 && !quicker_whole(top))) return false;
   if (top->length <= 16) return true;
   if (!top->child) return top->length % 2 == 1;  // an even line has a quicker way, as half as many complex numbers
   return large_factor(top->length) <= 127 && !real_plan<R>(top).quicker_alone();
@@ -134,6 +141,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   // A group takes as long however full it is, and few numbers take long alone. As measured.
   enough_ = real_ ? V / 2 + 1 : 3 * V / 4;
   if (top->child) enough_ = std::min(real_ ? 2 + V * count_ / 1024 : V / 4 + 2 + count_ / 32, enough_);
+  if (real_ && quicker_whole(top)) enough_ = 1;
 }
 
 template <class R>
