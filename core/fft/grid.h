@@ -151,10 +151,9 @@ struct Neighbours {
     }
   }
   template <class Visit>
-  OZR_INLINE void each(int from, Visit visit) {
+  OZR_INLINE void each(int from, Visit visit) const {
     each_position(rest, from, axis, next, [&](int64_t in, int64_t out) {
-      lines.in = in, lines.out = out;
-      visit(lines);
+      visit(LineGroup{in, out, lines.in_distance, lines.out_distance, lines.count});
     });
   }
 };

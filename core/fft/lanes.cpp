@@ -22,6 +22,16 @@ struct Moves {
         put(re + 2 * V * j, at(in.at + j * in.stride));
         put(im + 2 * V * j, at(in.at + j * in.stride + in.imaginary));
       }
+    } else if (in.side_by_side()) {
+      alignas(bytes) R rows[2 * V * at_once] = {};
+      for (int64_t j = 0; j < n; j += at_once) {
+        const int64_t some = std::min(at_once, n - j);
+        Group<R>::copy_rows(in.at + j * in.stride, in.stride, some, 2 * count, rows, 2 * V);
+        for (int64_t i = 0; i < some; ++i) {
+          const Pair<R, bytes> a = parted<bytes>(rows + 2 * V * i);
+          put(re + 2 * V * (j + i), a.re), put(im + 2 * V * (j + i), a.im);
+        }
+      }
     } else if (in_squares(in, n)) {
       each_square(n, [=]<int size>(int64_t l) { load_squares<size>(in.from(l), n, count - l, re + l, im + l); });
     } else {
@@ -32,7 +42,19 @@ struct Moves {
           re[2 * V * j + l] = from[0], im[2 * V * j + l] = from[imaginary];
         });
       };
-      in.side_by_side() ? move(2, 1) : move(in.distance, in.imaginary);  // constants make vectors
+      in.distance == 1 ? move(1, in.imaginary) : move(in.distance, in.imaginary);  // a constant makes vectors
+    }
+  }
+
+  // By the widest vectors that a row fills; the second of two may overlap the first.
+  template <int size = bytes>
+  static void copy_rows(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride) {
+    constexpr int64_t width = size / sizeof(R);
+    if constexpr (width > 1)
+      if (reals < width) return copy_rows<size / 2>(from, from_stride, n, reals, to, to_stride);
+    for (const int64_t second = reals - width; n > 0; --n, from += from_stride, to += to_stride) {
+      const simd::Vector<R, size> low = vector_at<size>(from), high = vector_at<size>(from + second);
+      vector_at<size>(to) = low, vector_at<size>(to + second) = high;
     }
   }
 
@@ -46,6 +68,14 @@ struct Moves {
         put(out.at + j * out.stride, at(re + 2 * V * j) * scale);
         put(out.at + j * out.stride + out.imaginary, at(im + 2 * V * j) * scale);
       }
+    } else if (out.side_by_side()) {
+      alignas(bytes) R rows[2 * V * at_once];
+      for (int64_t j = 0; j < n; j += at_once) {
+        const int64_t some = std::min(at_once, n - j);
+        for (int64_t i = 0; i < some; ++i)
+          put_joined(rows + 2 * V * i, Pair<R, bytes>{at(re + 2 * V * (j + i)), at(im + 2 * V * (j + i))} * scale);
+        Group<R>::copy_rows(rows, 2 * V, some, 2 * count, out.at + j * out.stride, out.stride);
+      }
     } else if (in_squares(out, n)) {
       each_square(n,
                   [=]<int size>(int64_t l) { store_squares<size>(re + l, im + l, n, count - l, out.from(l), scale); });
@@ -56,11 +86,12 @@ struct Moves {
           to[0] = re[2 * V * j + l] * scale, to[imaginary] = im[2 * V * j + l] * scale;
         });
       };
-      out.side_by_side() ? move(2, 1) : move(out.distance, out.imaginary);
+      out.distance == 1 ? move(1, out.imaginary) : move(out.distance, out.imaginary);
     }
   }
 
  private:
+  static constexpr int64_t at_once = 16;  // rows of neighbours that don't fill a group
   static constexpr size_t short_line_bytes = 2560;
   static constexpr int narrowest = 16 / sizeof(R);
 
@@ -129,6 +160,12 @@ void Group<R>::load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swa
 template <class R>
 void Group<R>::store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
   with_vectors([&]<int bytes> { Moves<R, bytes>::store(from, n, count, out, swap, scale); });
+}
+
+template <class R>
+[[gnu::noinline]] void Group<R>::copy_rows(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to,
+                                           int64_t to_stride) {
+  with_vectors([=]<int bytes> { Moves<R, bytes>::copy_rows(from, from_stride, n, reals, to, to_stride); });
 }
 
 template <class R>

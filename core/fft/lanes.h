@@ -64,6 +64,9 @@ struct Group {
   static void load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swap);
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale);
 
+  // Copies n rows, each at most as long as two vectors.
+  static void copy_rows(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride);
+
   static void multiply(R* x, int64_t n, const std::complex<R>* factors);
   // x[k] *= lane_factors[k] * group_factors[k]
   static void twist(R* x, int64_t n, const R* lane_factors, const std::complex<R>* group_factors);
