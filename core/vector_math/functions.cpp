@@ -153,10 +153,10 @@ struct log {
 struct multiply {
   static constexpr float nanoseconds = 0.1f;
   static constexpr bool arithmetic = true;
-  static constexpr bool again = false;
+  static constexpr bool cubes = false;
 };
 struct cube : multiply {
-  static constexpr bool again = true;  // by the second factor, which is the same vector
+  static constexpr bool cubes = true;  // both factors are one vector, which is read once
 };
 struct waves {
   static constexpr float nanoseconds = 1.2f;
@@ -444,30 +444,30 @@ OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>&
 }
 
 // Products of neighbours. Left to the compiler, those of some complex numbers would be fused.
-template <int bytes, bool again, class T>
+template <int bytes, bool cubes, class T>
 OZR_INLINE void multiply_vectors(const T* a, const T* b, T* r) {
   using R = ozr::real_t<T>;
   if constexpr (bytes == sizeof(R)) {  // a vector of one number would go through memory
-    *r = again ? *a * *b * *b : *a * *b;
+    *r = cubes ? *a * *a * *a : *a * *b;
   } else {
     using Vector = ozr::simd::Vector<R, bytes>;
     const Vector x = ozr::vector_at<bytes>(reinterpret_cast<const R*>(a)),
-                 y = ozr::vector_at<bytes>(reinterpret_cast<const R*>(b));
+                 y = cubes ? x : Vector(ozr::vector_at<bytes>(reinterpret_cast<const R*>(b)));
     const auto times_y = [=](Vector x) __attribute__((always_inline))->Vector {
       if constexpr (ozr::is_complex<T>) return ozr::core::products(x, y);
       else return x * y;
     };
-    ozr::vector_at<bytes>(reinterpret_cast<R*>(r)) = again ? times_y(times_y(x)) : times_y(x);
+    ozr::vector_at<bytes>(reinterpret_cast<R*>(r)) = cubes ? times_y(times_y(x)) : times_y(x);
   }
 }
-template <int bytes, bool again, class T>
+template <int bytes, bool cubes, class T>
 OZR_INLINE void multiply(int32_t n, const T* a, int64_t step_a, const T* b, int64_t step_b, T* r, int64_t step_r) {
   constexpr int32_t lanes = bytes / sizeof(T);
   int32_t i = 0;
   if (step_a == 1 && step_b == 1 && step_r == 1)
-    for (; i + lanes <= n; i += lanes) multiply_vectors<bytes, again>(a + i, b + i, r + i);
+    for (; i + lanes <= n; i += lanes) multiply_vectors<bytes, cubes>(a + i, b + i, r + i);
 #pragma GCC unroll 4
-  for (; i < n; ++i) multiply_vectors<sizeof(T), again>(a + i * step_a, b + i * step_b, r + i * step_r);
+  for (; i < n; ++i) multiply_vectors<sizeof(T), cubes>(a + i * step_a, b + i * step_b, r + i * step_r);
 }
 
 // Processors without AVX2 take one element after the other.
@@ -475,7 +475,7 @@ template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
   if constexpr (std::is_base_of_v<operation::multiply, Operation>)
-    ozr::with_vectors([&]<int bytes> { multiply<bytes, Operation::again>(n, input, others...); });
+    ozr::with_vectors([&]<int bytes> { multiply<bytes, Operation::cubes>(n, input, others...); });
   else if (one_by_one<Operation, T> || ozr::vector_bytes() < 32)
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
   else if constexpr (!one_by_one<Operation, T>)
