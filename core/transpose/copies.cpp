@@ -58,12 +58,19 @@ struct ByNumber {
   T operator()(const T& v) const { return factor * (conjugated ? ozr::conjugate(v) : v); }
 };
 
+// Where they are woven, or taken apart, the compiler makes vectors if it knows the steps.
 template <int columns, class T, class Value>
 void copy_few_columns(int64_t rows, const T* a, Steps from, T* b, Steps to, Value value) {
+  const auto copy = [=](Steps from, Steps to) {
 #pragma GCC unroll 4
-  for (int64_t i = 0; i < rows; ++i)
+    for (int64_t i = 0; i < rows; ++i)
 #pragma GCC unroll 4
-    for (int j = 0; j < columns; ++j) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+      for (int j = 0; j < columns; ++j) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+  };
+  const auto woven = [](Steps s) { return s.row == columns && s.column == 1; };
+  if (from.row == 1 && woven(to)) copy({1, from.column}, {columns, 1});
+  else if (woven(from) && to.row == 1) copy({columns, 1}, {1, to.column});
+  else copy(from, to);
 }
 
 // In squares, as neighbours of one matrix may lie far apart in the other.
@@ -81,10 +88,12 @@ void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* 
   }
   constexpr int64_t side = 128 / sizeof(T);
   for (int64_t j0 = 0; j0 < columns; j0 += side)
-    for (int64_t i0 = 0; i0 < rows; i0 += side)
-      for (int64_t i = i0; i < std::min(i0 + side, rows); ++i)
-        for (int64_t j = j0; j < std::min(j0 + side, columns); ++j)
-          b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+    for (int64_t i0 = 0; i0 < rows; i0 += side) {
+      const int64_t end = std::min(i0 + side, rows);
+      for (int64_t j = j0; j < std::min(j0 + side, columns); ++j)
+#pragma GCC unroll 4
+        for (int64_t i = i0; i < end; ++i) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+    }
 }
 
 // Lines of reals, which come in pairs if the factors differ. B may be A.
@@ -100,16 +109,34 @@ OZR_HOT void scale_lines(int64_t length, int64_t lines, const R* a, int64_t lda,
   }
 }
 
+// Short ones of 16 bytes and more. The last vector is moved inside, and read first.
+template <class R>
+OZR_HOT void scale_short_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, R even,
+                               R odd) {
+  constexpr int64_t bytes = 16, lanes = bytes / sizeof(R);
+  ozr::simd::Vector<R, bytes> factor;
+  for (int64_t l = 0; l < lanes; ++l) factor[l] = l % 2 ? odd : even;
+  const int64_t end = length - lanes;
+  for (; lines > 0; --lines, a += lda, b += ldb) {
+    const ozr::simd::Vector<R, bytes> last = ozr::vector_at<bytes>(a + end) * factor;
+#pragma GCC unroll 4
+    for (int64_t i = 0; i < end; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
+    ozr::vector_at<bytes>(b + end) = last;
+  }
+}
+
 template <class T>
 void copy_lines(int64_t length, int64_t lines, const T* a, int64_t lda, T* b, int64_t ldb, ByParts<T> value) {
   using R = ozr::real_t<T>;
   constexpr int64_t parts = sizeof(T) / sizeof(R), few = 64;
   if (lda == length && ldb == length) length *= std::exchange(lines, 1);
-  if (length >= few && value.even == 1 && value.odd == 1)
+  if (length >= few && value.even == 1 && value.odd == 1) {
     for (; lines > 0; --lines, a += lda, b += ldb) std::copy_n(a, length, b);
-  else
-    scale_lines(length * parts, lines, reinterpret_cast<const R*>(a), lda * parts, reinterpret_cast<R*>(b), ldb * parts,
-                value.even, value.odd);
+    return;
+  }
+  const auto scale = length < few && length * sizeof(T) >= 16 ? scale_short_lines<R> : scale_lines<R>;
+  scale(length * parts, lines, reinterpret_cast<const R*>(a), lda * parts, reinterpret_cast<R*>(b), ldb * parts,
+        value.even, value.odd);
 }
 
 // Fewer rows or columns are copied element by element, and so is everything on processors without AVX2.

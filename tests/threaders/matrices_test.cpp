@@ -83,10 +83,11 @@ TYPED_TEST(Transposition, NarrowMatricesOnEveryProcessor) {
   for_each_width([] {
     for (const int64_t m : {1, 3, 5, 8, 37})
       for (const int64_t n : {2, 4, 19, 64})
-        for (const char trans : {'N', 'T', 'C'}) {
-          const int64_t lda = m + 3, ldb = trans == 'N' ? m : n;
+        for (const char trans : {'N', 'R', 'T', 'C'}) {
+          const bool turned = trans == 'T' || trans == 'C';
+          const int64_t lda = m + 3, ldb = turned ? n : m;
           const auto a = random_vector<T>(lda * n, 1);
-          std::vector<T> b(ldb * (trans == 'N' ? n : m), T(7));
+          std::vector<T> b(ldb * (turned ? m : n), T(7));
           const T alpha = T(real_t<T>(n == 19 ? 1 : -2));
           const auto expected = expected_copy('C', trans, m, n, alpha, a.data(), lda, 1, b, ldb, 1);
           omatcopy2('C', trans, m, n, alpha, a.data(), lda, 1, b.data(), ldb, 1);
