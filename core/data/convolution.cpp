@@ -34,6 +34,7 @@ struct Convolution {
   int64_t ny;
   const double* y;
   double* z;
+  int64_t zeros = 0;  // that lie on both sides of y
   // Whether a run of an array has anything but zeros; null if that isn't known.
   const char *x_filled = nullptr, *y_filled = nullptr;
 
@@ -60,23 +61,25 @@ OZR_HOT int64_t count_not_finite(int64_t n, const double* values) {
 }
 
 // Some results at a time, which stay in registers while one x after the other is multiplied by a run of y. Where runs
-// would leave y the results are summed one by one, in the same order.
+// would leave y and its zeros the results are summed one by one, in the same order.
+constexpr int64_t most_together = 32;
 template <int bytes>
 void sum(const Convolution& job, int64_t first, int64_t end) {
   using Vector = ozr::simd::Vector<double, bytes>;
-  constexpr int64_t together = bytes == 16 ? 16 : 32, lanes = bytes / sizeof(double);
+  constexpr int64_t together = bytes == 16 ? 16 : most_together, lanes = bytes / sizeof(double);
   for (; first < end; first += together) {
     const int64_t count = std::min(together, end - first);
     Vector sums[together / lanes] = {};
     const auto add_alone = [&](int64_t from, int64_t stop) {
+      from = std::max(from, first - job.ny + 1), stop = std::min(stop, first + count);
       for (int64_t result = first; from < stop && result < first + count; ++result) {
         double& sum = reinterpret_cast<double*>(sums)[result - first];
         for (int64_t i = std::max(from, result - job.ny + 1); i < std::min(stop, result + 1); ++i)
           sum += job.x[i] * job.y[result - i];
       }
     };
-    const int64_t last = std::min(first + 1, job.nx);
-    int64_t i = std::clamp<int64_t>(first + together - job.ny, 0, last);
+    const int64_t last = std::min(first + 1 + job.zeros, job.nx);
+    int64_t i = std::clamp<int64_t>(first + together - job.ny - job.zeros, 0, last);
     add_alone(0, i);
     for (int64_t next; i < last; i = next) {
       next = job.x_filled ? std::min(last, (i / run + 1) * run) : last;
@@ -86,7 +89,9 @@ void sum(const Convolution& job, int64_t first, int64_t end) {
         for (int64_t v = 0; v < together / lanes; ++v) sums[v] += job.x[i] * ozr::vector_at<bytes>(y - i + v * lanes);
     }
     add_alone(last, job.nx);
-    std::copy_n(reinterpret_cast<const double*>(sums), count, job.z + first);
+    const auto* const results = reinterpret_cast<const double*>(sums);
+    if (count == together) std::copy_n(results, together, job.z + first);
+    else std::copy_n(results, count, job.z + first);
   }
 }
 
@@ -338,6 +343,14 @@ extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, cons
   // As measured; several threads take sums of short filters for longer.
   const int64_t products_worth_transforms = job.nx >= 256 ? 500000 : 1500000;
   if (job.nx >= 128 && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all()) return;
+  // Short ones are mostly ends. Zeros add nothing there, unless x is infinite or not a number.
+  constexpr int64_t most_copied = 512;
+  double copy[most_copied + 2 * most_together];
+  if (job.ny <= most_copied && count_not_finite(job.nx, job.x) == 0) {
+    std::fill_n(copy, job.ny + 2 * most_together, 0.0);
+    std::copy_n(job.y, job.ny, copy + most_together);
+    job.y = copy + most_together, job.zeros = most_together;
+  }
   const double microseconds = a_product * static_cast<double>(job.nx) * static_cast<double>(job.ny);
   if (job.ny > products_worth_threads / job.nx && worth_a_team(microseconds) &&
       ozr::core::awake_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), microseconds) > 1)
