@@ -4,6 +4,7 @@
 
 #include "common/builds.h"
 #include "common/letters.h"
+#include "core/blas/symmetric_columns.h"
 #include "core/common/rejected.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/small_factors.h"
@@ -31,6 +32,13 @@ void posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, ozr_in
   const bool triangle = is(uplo, 'U') || is(uplo, 'L');
   if (!triangle || *n < 0 || *nrhs < 0 || std::min(*lda, *ldb) < std::max<int64_t>(1, *n))
     return kernel::posv(uplo, n, nrhs, a, lda, b, ldb, info);
+  constexpr int64_t reported = 17;  // factorizations of such orders report their progress
+  if (std::min(*n, *nrhs) > 0 && *n < reported && *nrhs <= core::most_small_sides) {
+    const kernel::FullColumns<T> columns{a, *lda};
+    *info = core::factor_small_definite<T>(is(uplo, 'U'), *n, columns);
+    if (*info == 0) core::solve_small_definite<T>(is(uplo, 'U'), *n, columns, {*nrhs, b, *ldb});
+    return;
+  }
   entry::potrf(uplo, n, a, lda, info);
   if (*info == 0) entry::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
 }

@@ -100,6 +100,14 @@ TYPED_TEST(Drivers, SmallSystems) {
           for (int64_t j = 0; j < n; ++j)
             for (int64_t i = 0; i < factor.ld; ++i)
               EXPECT_TRUE((i < n && !kept(i, j)) || factor(i, j) == T(i < n ? 7 : 0));
+
+          std::vector<T> packed, expected;
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : n); ++i)
+              packed.push_back(a(i, j)), expected.push_back(factor(i, j));
+          entry::pptrf(&uplo, &n, packed.data(), &info);
+          EXPECT_EQ(info, 0);
+          EXPECT_LE(difference(packed, expected), tolerance<T>(8)) << n << uplo;
         }
 
         // A singular matrix, and one that isn't definite, leave the right-hand sides as they are.

@@ -1,5 +1,6 @@
 // pptrf: Cholesky factorization in packed storage. Blocks are unpacked, updated with the kernels for full matrices and
 // packed again; without memory for that, the packed columns are factored where they are.
+#include "core/lapack/small_factors.h"
 #include "core/lapack/threads.h"
 #include "lapack/lookahead.h"
 #include "lapack/packed/storage.h"
@@ -120,8 +121,12 @@ int64_t factor_in_place(const PackedTriangle<T>& a, int64_t block, int64_t threa
 
 template <class T>
 void pptrf(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
-  if (*n <= unblocked_order || !(is(uplo, 'U') || is(uplo, 'L'))) return kernel::pptrf(uplo, n, ap, info);
+  if (*n < 1 || !(is(uplo, 'U') || is(uplo, 'L'))) return kernel::pptrf(uplo, n, ap, info);
   const PackedTriangle<T> a{is(uplo, 'U'), *n, ap};
+  if (*n <= unblocked_order) {
+    *info = core::factor_small_definite<T>(a.upper, *n, [a](int64_t j) { return a.column(j); });
+    return;
+  }
   const double order = static_cast<double>(*n), alone = microseconds_for<T>(order * order * order, 200'000);
   const int64_t block = tuning<T>(query::block_size, "PPTRF", " ", *n);
   // More threads than this would wait for the next panel.
