@@ -143,11 +143,15 @@ TYPED_TEST(Orthogonal, WideAndTallFactorsToo) {
 }
 
 // Against the product with the vectors of Q that are formed.
-TYPED_TEST(Orthogonal, LongVectorsOfQTimesAFewOthers) {
+TYPED_TEST(Orthogonal, LongVectorsOfQTimesAFewOthersAndShortOnesTimesMany) {
   using T = TypeParam;
-  const int64_t order = 4100, k = 50;
+  struct Shape {
+    int64_t order, k, others;
+    int threads;
+  };
   for (const Kind& kind : kinds)
-    for (const auto& [others, threads] : {std::pair<int64_t, int>{1, 3}, {6, 4}, {21, 3}}) {
+    for (const auto& [order, k, others, threads] :
+         {Shape{4100, 50, 1, 3}, {4100, 50, 6, 4}, {4100, 50, 21, 3}, {12, 9, 1000, 1}, {12, 9, 60'000, 3}}) {
       const Threads use(threads);
       Factored<T> f(kind, kind.rowwise ? random_matrix<T>(k, order, 3, 1) : random_matrix<T>(order, k, 3, 1));
       const auto q = f.form(k);

@@ -1,6 +1,7 @@
 // ormqr, ormql, ormlq, ormrq (unm.. for complex elements): Q or its adjoint times a matrix C, from either side.
 // The threads share out the triangular factors of all blocks; then each applies every block to columns of C of its
-// own, or to rows if Q stands on the right. If Q is long beside C, they share out its elements instead.
+// own, or to rows if Q stands on the right. If Q is long beside C, they share out its elements instead, and if it is
+// small, they multiply by Q itself.
 #include "core/service/data_rates.h"
 #include "lapack/orthogonal/by_elements.h"
 
@@ -48,6 +49,43 @@ struct ByColumns {
   }
 };
 
+// The same with Q itself: one product instead of five.
+template <class T>
+struct SmallQ {
+  Application<T> by;
+
+  int64_t square() const { return by.q.order * by.q.order; }
+  ByColumns<T> on_unit(T* q) const { return {{by.q, true, by.adjoint, by.q.order, by.q.order, q, by.q.order}}; }
+  int64_t work_size(int64_t threads) const {
+    return square() + std::max(on_unit(nullptr).work_size(1), threads * piece * by.q.order);
+  }
+
+  void run(int64_t threads, T* q) const {
+    const int64_t n = by.q.order;
+    T* const scratch = q + square();
+    std::fill(q, scratch, T(0));
+    for (int64_t i = 0; i < n; ++i) q[i * (n + 1)] = T(1);
+    on_unit(q).run(1, scratch);
+    run_team(threads, [&](Team team) {
+      T* const copy = scratch + team.rank * piece * n;
+      const Range mine = by.part(team);
+      for (int64_t i = mine.first, count; i < mine.end(); i += count) {
+        count = std::min(piece, mine.end() - i);
+        const int64_t rows = by.left ? n : count, columns = by.left ? count : n;
+        T* const c = by.c + i * (by.left ? by.ldc : 1);
+        for (int64_t j = 0; j < columns; ++j) std::copy_n(c + j * by.ldc, rows, copy + j * rows);
+        const T *const first = by.left ? q : copy, *const second = by.left ? copy : q;
+        serial::gemm('N', 'N', rows, columns, n, T(1), first, rows, second, n, T(0), c, by.ldc);
+      }
+    });
+  }
+};
+
+// One thread forms it, which many columns or rows of C repay.
+bool worth_forming(bool left, int64_t order, int64_t k, int64_t others) {
+  return order <= 128 && order <= 2 * k && 6 * others >= order * order && order * others >= (left ? 500 : 1000);
+}
+
 // Whether threads should share out the elements of the reflectors. Many columns of C can be shared out as well.
 template <class T>
 bool is_long(bool left, int64_t order, int64_t k, int64_t others) {
@@ -55,7 +93,7 @@ bool is_long(bool left, int64_t order, int64_t k, int64_t others) {
   return order >= std::max<int64_t>(16'000 / sizeof(T), 10 * k) && others * k <= 10 * order;
 }
 
-enum class Way { one_by_one, by_columns, by_elements };
+enum class Way { one_by_one, by_columns, by_elements, small };
 struct Plan {
   Way way;
   int64_t threads, width;  // of a block
@@ -73,7 +111,8 @@ Plan plan(Factorization kind, bool left, int64_t order, int64_t k, int64_t other
   const double unblocked =
       microseconds_for<T>(elements * (5 + (left ? 13 : 7) * others), is_complex<T> ? 80'000 : 55'000);
   const bool with_gaps = kind.rowwise && order > 128;  // each reflector then passes through the whole cache
-  const bool one_by_one = unblocked * (with_gaps ? 4 : 1) < blocks;
+  const bool small = worth_forming(left, order, k, others);
+  const bool one_by_one = !small && unblocked * (with_gaps ? 4 : 1) < blocks;
   const double alone = one_by_one ? unblocked : blocks;
   if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
 
@@ -82,7 +121,7 @@ Plan plan(Factorization kind, bool left, int64_t order, int64_t k, int64_t other
     cost.late += (blocks - alone) / static_cast<double>(threads);
     return threads_for(alone, cost, threads);
   };
-  if (long_enough) {
+  if (!small && long_enough) {
     const int64_t wide = std::min(k, std::clamp<int64_t>(others, 16, 48));
     const double meetings = (others > 8 ? 2.0 : 1.0) * ((k + wide - 1) / wide) + 1;
     const int64_t threads = team_for({.late = 5 * meetings, .regions = 1 + meetings});
@@ -95,7 +134,7 @@ Plan plan(Factorization kind, bool left, int64_t order, int64_t k, int64_t other
   // The kernels prepare the reflectors anew for each thread's rows.
   if (!left && parts > 1) late += 2.5e-3 * static_cast<double>(order * k);
   const int64_t threads = team_for({.late = late, .regions = 3});
-  return {one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
+  return {small ? Way::small : one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
 }
 
 template <class T>
@@ -141,7 +180,8 @@ void apply_q(Factorization kind, ozr_letter side, ozr_letter trans, ozr_in m, oz
     OZR_ROAD("lapack.orthogonal.apply");
     way.run(best.threads, enough ? work : own.data());
   };
-  if (best.way == Way::by_elements) apply(ByElements<T>{application});
+  if (best.way == Way::small) apply(SmallQ<T>{application});
+  else if (best.way == Way::by_elements) apply(ByElements<T>{application});
   else apply(ByColumns<T>{application});
   work[0] = work_size<T>(needed);
 }
