@@ -9,7 +9,6 @@
 #include <array>
 #include <bit>
 #include <cstring>
-#include <numeric>
 #include <type_traits>
 #include <utility>
 
@@ -199,28 +198,34 @@ void multiply_plain(const Product<T>& p) {
   with_vectors([&]<int bytes> { multiply_rows<bytes>(p); });
 }
 
-// C := alpha*A*B^T + beta*C for equally short columns, as coordinates of points have. One after the other they are a
-// long vector each: the product of these, with one of them moved by s numbers, has in its lanes what C(i, i+s) consists
-// of.
+// C := alpha*A*B^T + beta*C for equally short columns, as coordinates of points have. A vector of A holds several, and
+// is multiplied by one number of each column of B for each column of C.
 template <int bytes, int ld, class R>
 [[gnu::always_inline]] inline void multiply_points(Product<R> p) {
-  constexpr int lanes = bytes / sizeof(R), period = std::lcm(ld, lanes), steps = period / ld;
-  simd::Vector<R, bytes> sums[2 * ld - 1][period / lanes] = {};        // B moved by 0 to ld-1, then A by 1 to ld-1
-  for (; p.k > steps + 1; p.k -= steps, p.a += period, p.b += period)  // moved vectors reach into the next step
+  constexpr int lanes = bytes / sizeof(R), group = ld == 2 ? 2 : 4, steps = lanes / group;
+  constexpr int chains = 8 / ld;  // sums that don't wait for each other
+  simd::Vector<R, bytes> sums[chains][ld] = {};
+  for (; (p.k - 1) * ld >= chains * lanes; p.k -= chains * steps)
 #pragma GCC unroll 4
-    for (int v = 0; v < period / lanes; ++v) {
-      const R *const a = p.a + v * lanes, *const b = p.b + v * lanes;
-#pragma GCC unroll 4
-      for (int s = 0; s < ld; ++s) sums[s][v] += vector_at<bytes>(a) * vector_at<bytes>(b + s);
-#pragma GCC unroll 4
-      for (int s = 1; s < ld; ++s) sums[ld - 1 + s][v] += vector_at<bytes>(a + s) * vector_at<bytes>(b);
+    for (int c = 0; c < chains; ++c, p.a += steps * ld, p.b += steps * ld) {
+      const simd::Vector<R, bytes> x = vector_at<bytes>(p.a);
+      simd::Vector<R, bytes> y = vector_at<bytes>(p.b);
+      asm("" : "+v"(y));  // otherwise each product loads it again
+      const auto spread = simd::shuffle(x, x, [](int l) { return l / group * ld + l % group % ld; });
+      [&]<int... j>(std::integer_sequence<int, j...>) {
+        ((sums[c][j] += spread * simd::shuffle(y, y, [](int l) { return l / group * ld + j; })), ...);
+      }
+      (std::make_integer_sequence<int, ld>{});
     }
   multiply_rows<bytes>(p);
+#pragma GCC unroll 4
+  for (int c = 1; c < chains; ++c)
+#pragma GCC unroll 4
+    for (int j = 0; j < ld; ++j) sums[0][j] += sums[c][j];
   for (int64_t j = 0; j < p.n; ++j)
     for (int64_t i = 0; i < p.m; ++i) {
-      R lane[period], sum = 0;
-      std::memcpy(lane, sums[j >= i ? j - i : ld - 1 + i - j], sizeof lane);
-      for (int64_t l = std::min(i, j); l < period; l += ld) sum += lane[l];
+      R sum = 0;
+      for (int l = 0; l < lanes; l += group) sum += sums[0][j][l + i];
       p.c[i + j * p.ldc] += p.alpha * sum;
     }
 }
@@ -389,10 +394,6 @@ template <class R>
   multiply_long_columns(p, false);
 }
 
-// Elements of C^T that are held at once, and the rows of C that these are.
-constexpr int64_t most_turned = 4096, longest_turned = 496;  // whole vectors, and not 4 KB
-constexpr int64_t turned_rows(int64_t n) { return most_turned / std::min(n, longest_turned); }
-
 // The ways of a product on one thread.
 enum class Way {
   plain,        // vectors of A's columns times numbers of B; a transposed A is copied first
@@ -420,14 +421,16 @@ Choice choose_way(const blas::GemmArguments<T>& g, bool in_order) {
   const auto time = [](double each, int64_t count) { return each * static_cast<double>(count); };
   const auto copy = [=](int64_t elements) { return time(0.025 * size, elements); };
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
+  const auto each_product = [&](int64_t slice) {
+    return (g.m + g.n) * std::min(g.k, slice) * size > 1 << 20 ? far_product : product;
+  };
 
   const auto plain = [&](int64_t m, int64_t n, bool by_columns, int64_t ld) {
     // Columns 4 KB apart drive each other out of the nearest cache before the next tile reads them.
     const bool crowded = by_columns && g.k > 12 && ld * size % 4096 == 0;
-    const bool far = (m + n) * std::min<int64_t>(g.k, 128) * size > 1 << 20;
     const int64_t bytes = m * size;
     const int64_t height = bytes > widest || (bytes & (bytes - 1)) == 0 ? vectors(m) : 2;  // narrower ones
-    return time((crowded ? 1.4 : 1) * (far ? far_product : product), g.k * height * fours(n * parts)) +
+    return time((crowded ? 1.4 : 1) * each_product(128), g.k * height * fours(n * parts)) +
            time(vector_stored, vectors(m) * n * parts) + (by_columns ? 0 : 10 + copy(m * g.k));
   };
   Choice best{Way::plain, plain(g.m, g.n, plain_a, g.lda)};
@@ -440,15 +443,15 @@ Choice choose_way(const blas::GemmArguments<T>& g, bool in_order) {
     consider(Way::turned, 10 + time(number_stored * parts, g.m * g.n) + plain(g.n, g.m, !plain_b, g.ldb));
   if (!in_order && widest > 16 && g.k * size >= widest) {  // these read whole vectors
     const int64_t products = std::min(fours(g.m) * g.n, fours(g.n) * g.m) * parts * vectors(g.k);
-    const double dots =
-        10 + time(far_product, products) + time(lanes_summed, g.m * g.n * (g.k / deepest_small_multiply + 1));
+    const double each = widest > 32 || is_complex<T> ? far_product : each_product(deepest_small_multiply);
+    const double dots = 10 + time(each, products) + time(lanes_summed, g.m * g.n * (g.k / deepest_small_multiply + 1));
     const int64_t few = plain_a ? g.m : g.n;
     if (!plain_a && plain_b) consider(Way::dots, dots);
     else if (!is_complex<T> && plain_a == plain_b && few * size <= widest_vector)
       consider(Way::copied_dots, 10 + dots + copy(few * g.k));
   }
   if (!is_complex<T> && !in_order && widest > 16 && plain_a && !plain_b && g.lda == g.ldb && 2 <= g.lda && g.lda <= 4)
-    consider(Way::points, 30 + time(2 * product, vectors(g.k * g.lda) * (2 * g.lda - 1)));  // loads cross cache lines
+    consider(Way::points, 30 + time(1.5 * product, vectors(g.k * g.lda) * g.lda));
   // A team's updates find their operands in other threads' caches, from where they are best fetched once.
   const bool elsewhere = g.beta != T(0) && g.m * g.n * g.k * size >= 1 << 22 && platform::team_size() > 1;
   if (g.k >= 24)
@@ -494,10 +497,12 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g) {
 // C^T = alpha*op(B)^T*op(A)^T + beta*C^T, a piece at a time: the columns of op(B) fill vectors instead of op(A)'s.
 template <class T>
 [[gnu::noinline]] void multiply_turned(const blas::GemmArguments<T>& g) {
-  real_t<T> memory[most_turned * parts<T>];
+  constexpr int64_t most = 4096, longest = 496, line = 16;  // elements; columns of 4 KB would crowd the cache
+  real_t<T> memory[most * parts<T>];
   T* const turned = reinterpret_cast<T*>(memory);
-  const int64_t width = std::min(g.n, longest_turned);
-  const int64_t height = std::min(g.m, turned_rows(g.n));
+  // So narrow that few rows fit at once: each piece copies its columns of a B that must be transposed.
+  const int64_t width = std::min({g.n, longest, most / std::min<int64_t>(g.m, 64) / line * line});
+  const int64_t height = std::min(g.m, most / width);
   for (int64_t i = 0; i < g.m; i += height)
     for (int64_t j = 0; j < g.n; j += width) {
       const blas::GemmArguments<T> piece = g.tile({i, std::min(height, g.m - i)}, {j, std::min(width, g.n - j)});

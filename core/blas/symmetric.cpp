@@ -1,5 +1,6 @@
 // Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Some small calls go to the
 // published BLAS as they are.
+#include "common/work.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/free_cuts.h"
@@ -182,12 +183,7 @@ struct NarrowProduct {
 
   void run(int64_t order, T beta) const {
     if (is_small(order)) return run_square({0, order}, beta);
-    if (others == 1 && (left || !hermitian)) {
-      const int64_t b_step = left ? 1 : ldb, c_step = left ? 1 : ldc;
-      const char* const uplo = lower ? "L" : "U";
-      if constexpr (hermitian) return kernel::hemv(uplo, &order, &alpha, a, &lda, b, &b_step, &beta, c, &c_step);
-      else return kernel::symv(uplo, &order, &alpha, a, &lda, b, &b_step, &beta, c, &c_step);
-    }
+    if (others == 1 && multiplied_vector(order, beta)) return;
     scale(left ? order : others, left ? others : order, beta, Target<T>{c, ldc});
     run({0, order});
   }
@@ -204,6 +200,28 @@ struct NarrowProduct {
     add(block, lda, left ? columns : rows, left ? rows : columns, hermitian ? "C" : "T");
   }
 
+  // False: there is no memory, and nothing is done.
+  bool multiplied_vector(int64_t order, T beta) const {
+    const int64_t one = 1, b_step = left ? one : ldb, c_step = left ? one : ldc;
+    const char* const uplo = lower ? "L" : "U";
+    if constexpr (!hermitian) {
+      kernel::symv(uplo, &order, &alpha, a, &lda, b, &b_step, &beta, c, &c_step);
+    } else if (left) {
+      kernel::hemv(uplo, &order, &alpha, a, &lda, b, &one, &beta, c, &one);
+    } else {  // the conjugate of a row times A is A times the conjugated row
+      const WorkArray<T> row(order);
+      if (!row) return false;
+      const auto conjugate_c = [&] {
+        for (int64_t i = 0; i < order; ++i) c[i * ldc] = conjugate(c[i * ldc]);
+      };
+      for (int64_t i = 0; i < order; ++i) row.data()[i] = conjugate(b[i * ldb]);
+      const T factor = conjugate(alpha), old = conjugate(beta);
+      conjugate_c();
+      kernel::hemv(uplo, &order, &factor, a, &lda, row.data(), &one, &old, c, &ldc);
+      conjugate_c();
+    }
+    return true;
+  }
   // C[to] := op(x)*B[from] + beta*C[to], or B[from]*op(x) + beta*C[to].
   void add(const T* x, int64_t ldx, Range to, Range from, const char* op, T beta = 1) const {
     const T* const source = b + from.first * (left ? 1 : ldb);

@@ -119,7 +119,7 @@ void symv_columns(bool upper, int64_t begin, int64_t end, int64_t first, int64_t
     }
     const int64_t row = upper ? begin : c1, rows = (upper ? c0 : end) - row;
     for (const T*& column : a) column += row;
-    multiply_group(rows, a, factors, x + row, y + row, sums);
+    if (rows > 0) multiply_group(rows, a, factors, x + row, y + row, sums);
     for (int i = 0; i < count; ++i) y[c0 + i] += sums[i];
   }
 }

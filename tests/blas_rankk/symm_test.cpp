@@ -62,7 +62,7 @@ std::vector<Multiply<T>> all_multiplies(int64_t order, int64_t vectors, T beta) 
     for (const char uplo : {'L', 'U'})
       for (const bool hermitian : {false, true}) {
         const int64_t m = side == 'L' ? order : vectors, n = order + vectors - m;
-        if (is_complex<T> || !hermitian) all.push_back({side, uplo, hermitian, m, n, T(-1.5), beta});
+        if (is_complex<T> || !hermitian) all.push_back({side, uplo, hermitian, m, n, random_vector<T>(1, 8)[0], beta});
       }
   return all;
 }
@@ -73,7 +73,7 @@ TYPED_TEST(Symmetric, AllSidesOnAllTeams) {
     int64_t order, vectors;
   };
   for (const Size s : {Size{1, 20}, {20, 1}, {150, 1}, {45, 2}, {131, 45}, {60, 200}, {200, 3}})
-    for (const T beta : {T(0), T(1), T(2)})
+    for (const T beta : {T(0), T(1), random_vector<T>(1, 9)[0]})
       for (const auto& x : all_multiplies<T>(s.order, s.vectors, beta)) {
         const auto expected = x.expected();
         for (const int threads : {1, 2, 4, 7}) {
