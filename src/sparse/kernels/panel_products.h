@@ -37,16 +37,15 @@ OZR_INLINE void multiply_tile(const Rows<T, I>& a, int64_t i, int64_t first, con
   const int64_t size = blocks ? a.block_size : 1, last = std::min((count - 1) * each, p.columns - each - first);
   const int64_t end = a.end(i), last_entry = a.end(a.rows - 1) - 1;
   const auto at = [&](auto* row, int q) { return row + (q == count - 1 ? last : q * each); };
-  constexpr int chains =
-      !blocks && count <= 2 ? 2 : 1;  // few sums would wait for themselves at each entry of a long row
   // The imaginary parts of complex factors have sums of their own, whose parts change places at the end.
   for (int64_t r = 0; r < size; ++r) {
-    V straight[chains][count] = {}, crossed[chains][count] = {};
-    const auto add_entry = [&](int64_t k, int chain) __attribute__((always_inline)) {
+    V sums[count] = {}, crossed[count] = {};
+    // Written within the loop this takes up to an eighth longer for complex numbers.
+    const auto add_entry = [&](int64_t k) __attribute__((always_inline)) {
       if (blocks || p.fetches) {
         const T* const soon = p.x + (a.column(std::min(k + ahead, last_entry)) * size + r) * p.ldx + first;
         for (int64_t e = 0; e < count * each; e += 64 / sizeof(T)) __builtin_prefetch(soon + e);
-        if constexpr (count * bytes > 16) __builtin_prefetch(soon + last + each - 1);
+        __builtin_prefetch(soon + last + each - 1);
       }
       const T* from = p.x + a.column(k) * size * p.ldx + first;
       for (int64_t c = 0; c < size; ++c, from += p.ldx) {
@@ -54,26 +53,14 @@ OZR_INLINE void multiply_tile(const Rows<T, I>& a, int64_t i, int64_t first, con
 #pragma GCC unroll 16
         for (int q = 0; q < count; ++q) {
           const V x = vector_at<bytes>(reinterpret_cast<const R*>(at(from, q)));
-          straight[chain][q] += value[0] * x;
-          if constexpr (is_complex<T>) crossed[chain][q] += value[1] * x;
+          sums[q] += value[0] * x;
+          if constexpr (is_complex<T>) crossed[q] += value[1] * x;
         }
       }
     };
-    int64_t k = a.first(i);
-    if (chains == 2 && k + 12 <= end) {
-      for (; k + 2 <= end; k += 2) {
-        add_entry(k, 0);
-        add_entry(k + 1, chains - 1);
-      }
-      for (int q = 0; q < count; ++q) {
-        straight[0][q] += straight[chains - 1][q];
-        crossed[0][q] += crossed[chains - 1][q];
-      }
-    }
-    for (; k < end; ++k) add_entry(k, 0);
-    V* const sums = straight[0];
+    for (int64_t k = a.first(i); k < end; ++k) add_entry(k);
     if constexpr (is_complex<T>)
-      for (int q = 0; q < count; ++q) sums[q] += spblas::times_i(crossed[0][q]);
+      for (int q = 0; q < count; ++q) sums[q] += spblas::times_i(crossed[q]);
     T* const to = p.y + (i * size + r) * p.ldy + first;
     V results[count] = {};
 #pragma GCC unroll 16
