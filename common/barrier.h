@@ -15,11 +15,6 @@ struct ozr_barrier {
 };
 static_assert(sizeof(ozr_barrier) == 16);
 
-inline void ozr_barrier_init(ozr_barrier* b) {
-  b->arrived.store(0, std::memory_order_relaxed);
-  b->released.store(0, std::memory_order_release);
-}
-
 inline void ozr_fetch_and_add_1(ozr_barrier* b) { b->arrived.fetch_add(1, std::memory_order_acq_rel); }
 
 inline void ozr_barrier_wait(ozr_barrier* b, int64_t rank, int64_t team) {

@@ -162,14 +162,10 @@ int Solver<I, T>::compare(Attempt& made, const Attempt& old, bool& better) {
   }
   // A solution that leaves a row is none, so the next one can only be better.
   if (!measured && (is_general(data.settings.type) || !Rule::is_solved(before.worst_row))) return OZR_SOLVER_SUCCESS;
-  if (before.trial || !schur)
+  if (!schur)  // else the error of S was measured
     if (const int error = try_factor(made)) return error;
-  const auto spoils_schur = [](const Findings& found) {
-    return found.error_of_s > Rule::allowed(Purpose::schur_complement, true);
-  };
   if (!measured)  // with better pivots whole solutions could grow along the null space of a singular matrix
     better = made.counts().replaced == 0 && made.findings.trial->in_b <= Rule::half_of_digits;
-  else if (spoils_schur(before) != spoils_schur(made.findings)) better = spoils_schur(before);
   else better = !(made.findings.worst() > before.worst());
   return OZR_SOLVER_SUCCESS;
 }
