@@ -2,8 +2,6 @@
 // analyse.cpp has the first phase, factor_and_solve.cpp the others, and ladder.cpp what follows where a factor is poor.
 #pragma once
 
-#include <string_view>
-
 #include "core/solver/attempt.h"
 
 namespace ozr::solver {

@@ -28,7 +28,6 @@
 // rows may lose more. What is still poor gives OZR_SOLVER_POOR_SOLUTION, but signs that are not sure are given as 0.
 // Where neither pivots nor growth nor scales leave a doubt, nothing is measured, unless the solution is to be refined.
 #include <cmath>
-#include <limits>
 
 #include "common/road.h"
 #include "core/solver/handle.h"

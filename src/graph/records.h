@@ -1,7 +1,6 @@
 // The graph objects behind the public handles: matrices, vectors, descriptors and block copies.
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <new>

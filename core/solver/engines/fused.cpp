@@ -1,8 +1,6 @@
 // The engines that factor and solve in one region, and can factor again only what changed values reach.
 #include "core/solver/threaded/fused.h"
 
-#include <bit>
-
 #include "core/service/local_threads.h"
 #include "core/solver/engines/table.h"
 #include "core/solver/kernels/solve.h"

@@ -1,8 +1,6 @@
 // The engines whose drivers take nothing but the record: this fills in the fields of a call and provides their arrays.
 #include "core/solver/threaded/record.h"
 
-#include <limits>
-
 #include "core/solver/engines/table.h"
 #include "core/solver/record/services.h"
 #include "core/solver/store/panel_store.h"

@@ -1,6 +1,5 @@
 // What refinement finds once for a factor: norms, its condition, and whether the pattern alone makes B singular.
 #include <cmath>
-#include <limits>
 #include <random>
 
 #include "common/hot_team.h"

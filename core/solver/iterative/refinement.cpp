@@ -1,6 +1,5 @@
 // Refinement of a solution, up to the verdict. Pivots that stay inside their supernode can be poor, or replaced; plain
 // corrections make up for most of that, and flexible GMRES on the factor for the rest.
-#include <limits>
 
 #include "common/hot_team.h"
 #include "common/road.h"

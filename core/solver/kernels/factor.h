@@ -8,7 +8,6 @@
 #pragma once
 
 #include <cmath>
-#include <cstdlib>
 #include <limits>
 
 #include "common/builds.h"

@@ -1,7 +1,6 @@
 // Dense loops of a solve with few right sides. They run at the speed of memory, and cost little on tiny blocks.
 #pragma once
 
-#include <complex>
 #include <cstdint>
 
 #include "common/builds.h"

@@ -1,7 +1,6 @@
 // Whole steps of a solve on thin panels, where separate calls would take longer than the arithmetic.
 #pragma once
 
-#include <algorithm>
 #include <utility>
 
 #include "core/solver/kernels/solve_loops.h"

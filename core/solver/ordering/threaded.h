@@ -6,7 +6,6 @@
 // a single bisection is find_separator() in kernels.h.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 
 #include "common/callback.h"

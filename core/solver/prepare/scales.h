@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <complex>
 
 #include "common/builds.h"
 #include "core/solver/data.h"

@@ -1,5 +1,4 @@
 // The exported factorizations in memory: they read their lists of arguments, and take the schedules of the engines.
-#include "common/road.h"
 #include "core/solver/threaded/factor.h"
 #include "solver/factor/by_list.h"
 #include "solver/factor/by_tree.h"

@@ -1,9 +1,6 @@
 // The matrix as a driver gets it, and its way into the panels: as it is, scaled, or in blocks.
 #pragma once
 
-#include <algorithm>
-#include <cstdlib>
-
 #include "core/solver/kernels/factor.h"
 
 namespace ozr::solver {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 
 #include "common/barrier.h"
 #include "core/solver/ordering/kernels.h"

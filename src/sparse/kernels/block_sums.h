@@ -2,7 +2,6 @@
 // `Size` is the block size, or 0 if it is not a constant.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <type_traits>
 #include <utility>

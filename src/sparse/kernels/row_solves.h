@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstring>
-#include <utility>
 
 #include "common/builds.h"
 #include "core/sparse/plan.h"

@@ -1,8 +1,6 @@
 // Deals colours to threads, and keeps of the graph between supernodes what a thread can't know by itself.
 #include "sparse/triangular/schedule.h"
 
-#include <memory>
-
 #include "common/work.h"
 
 namespace ozr::sparse {
