@@ -37,11 +37,12 @@ OZR_INLINE void add_blocks(Range blocks, int64_t size, bool by_lines, const T* v
     }
     for (int l = 0; l < lines; ++l) give(line + l, sums[l]);
   };
-  int64_t line = 0;  // several go together: one sum would wait for itself
-  for (; line + 4 <= size; line += 4) add_lines.template operator()<4>(line);
-  if (size - line == 3) add_lines.template operator()<3>(line);
-  else if (size - line == 2) add_lines.template operator()<2>(line);
-  else if (size - line == 1) add_lines.template operator()<1>(line);
+  int64_t line = 0, left = size;  // several go together, and none alone: one sum would wait for itself
+  for (; left > 5 || left == 4; line += 4, left -= 4) add_lines.template operator()<4>(line);
+  if (left == 5) add_lines.template operator()<5>(line);
+  else if (left == 3) add_lines.template operator()<3>(line);
+  else if (left == 2) add_lines.template operator()<2>(line);
+  else if (left == 1) add_lines.template operator()<1>(line);
 }
 
 }  // namespace ozr::spblas

@@ -68,22 +68,35 @@ class Bsr : public Shape {
 
   int64_t block_size() const { return lb_; }
   // One vector times these block rows, each block as a whole. If `apart`, y := beta*y + alpha*(what they give), else
-  // y += that.
+  // y += that. The smallest blocks notice a size that isn't a constant.
   template <class Plan>
   [[gnu::noinline]] void multiply_blocks(const Plan& plan, bool apart, Range rows, const T* x, T* y) const {
     with_vectors<16, 32>([=, a = *this, plan = plan]<int bytes> {
       const auto multiply = [&]<int size>() __attribute__((always_inline)) {
         for (int64_t i = rows.first; i < rows.end(); ++i) a.template multiply_block_row<size>(plan, apart, i, x, y);
       };
-      if (bytes > 16 && a.lb_ == 2) multiply.template operator()<2>();
-      else if (bytes > 16 && a.lb_ == 3) multiply.template operator()<3>();
-      else multiply.template operator()<0>();
+      switch (bytes > 16 ? a.lb_ : 0) {
+        case 2: return multiply.template operator()<2>();
+        case 3: return multiply.template operator()<3>();
+        case 4: return multiply.template operator()<4>();
+        case 5: return multiply.template operator()<5>();
+        case 6: return multiply.template operator()<6>();
+        default: multiply.template operator()<0>();
+      }
     });
   }
   // y := inverse(op(A)) * y for one vector. `rest` is the product with -op(A), which goes without the blocks on the
   // diagonal.
   template <class Plan>
   [[gnu::noinline]] void solve_blocks(Code code, const Plan& rest, T* y) const {
+    with_vectors<16, 32>([=, a = *this, rest = rest]<int> { a.solve_block_rows(code, rest, y); });
+  }
+
+ private:
+  Range blocks_of(int64_t row) const { return {pntrb_[row] - pntrb_[0], pntre_[row] - pntrb_[row]}; }
+
+  template <class Plan>
+  OZR_INLINE void solve_block_rows(Code code, const Plan& rest, T* y) const {
     Bsr beside = *this;
     if (code.triangle == 'l') beside.highest_ = std::min<int64_t>(highest_, -1);
     else beside.lowest_ = std::max<int64_t>(lowest_, 1);
@@ -103,7 +116,7 @@ class Bsr : public Shape {
           if (indx_[p] - base_ == i) sum += v[p * lb_ * lb_];
         return conjugate(sum);
       };
-      if (!spread) beside.multiply_blocks(rest, false, {i, 1}, y, y);
+      if (!spread) beside.template sum_block_row<0>(rest, false, i, y, y);
       T* const to = y + i * lb_;
       for (int64_t k = 0; k < lb_; ++k) {
         const int64_t r = forward ? k : lb_ - 1 - k;
@@ -112,53 +125,73 @@ class Bsr : public Shape {
           value -= (spread ? on_diagonal(c, r) : on_diagonal(r, c)) * to[c];
         to[r] = code.diagonal == 'u' ? value : value / on_diagonal(r, r);
       }
-      if (spread) beside.multiply_blocks(rest, false, {i, 1}, y, y);
+      if (spread) beside.template spread_block_row<0>(rest, i, y, y);
     }
   }
 
- private:
-  Range blocks_of(int64_t row) const { return {pntrb_[row] - pntrb_[0], pntre_[row] - pntrb_[row]}; }
+  // The column of a block in row i, or -1 if not all of it counts.
+  template <class Plan>
+  OZR_INLINE int64_t whole_block(const Plan& plan, int64_t size, int64_t i, int64_t p) const {
+    const int64_t j = indx_[p] - base_, band = j - i;
+    const bool counts = plan.whole || band * plan.side < 0, inside = !plan.own || !plan.mirrored || j * size < order_;
+    return counts && inside && lowest_ <= band && band <= highest_ ? j : -1;
+  }
 
-  // The smallest blocks notice a size that isn't a constant.
-  template <int size = 0, class Plan>
+  template <int size, class Plan>
   OZR_INLINE void multiply_block_row(const Plan& plan, bool apart, int64_t i, const T* x, T* y) const {
-    const Range blocks = blocks_of(i);
-    const int64_t lb = size ? size : lb_;
-    const bool by_rows = along_row_ == 1;
-    const int64_t last = plan.own && plan.mirrored ? order_ / lb : INT64_MAX;
-    const auto whole_block = [&](int64_t p) __attribute__((always_inline)) {  // its column, if all of it counts
-      const int64_t j = indx_[p] - base_, band = j - i;
-      const bool counts = plan.whole || band * plan.side < 0;
-      return counts && lowest_ <= band && band <= highest_ && j < last ? j : -1;
-    };
-    if (plan.own)
-      add_blocks(
-          blocks, lb, by_rows, val_, x, whole_block, plan.own_factor,
-          plan.conjugate_own, [&](int64_t r, T sum) __attribute__((always_inline)) {
-            T& to = y[i * lb + r];
-            to = !apart ? to + sum : plan.beta == T(0) ? sum : sum + plan.beta * to;
-          });
-    for (int64_t p = blocks.first; plan.mirrored && p < blocks.end(); ++p)
-      if (const int64_t j = whole_block(p); j >= 0)
-        add_blocks(
-            {p, 1}, lb, !by_rows, val_, x, [i](int64_t) { return i; }, plan.mirrored_factor,
-            plan.conjugate_mirrored, [&](int64_t c, T sum) __attribute__((always_inline)) { y[j * lb + c] += sum; });
+    if (plan.own) sum_block_row<size>(plan, apart, i, x, y);
+    if (plan.mirrored) spread_block_row<size>(plan, i, x, y);
     if (!plan.whole) add_diagonal_blocks(plan, i, x + i * lb_, y + i * lb_);
   }
 
-  // What the triangles within these blocks give, entry by entry.
+  template <int size, class Plan>
+  OZR_INLINE void sum_block_row(const Plan& plan, bool apart, int64_t i, const T* x, T* y) const {
+    const int64_t lb = size ? size : lb_;
+    const auto column = [&](int64_t p) __attribute__((always_inline)) { return whole_block(plan, lb, i, p); };
+    const auto give = [&](int64_t r, T sum) __attribute__((always_inline)) {
+      T& to = y[i * lb + r];
+      to = !apart ? to + sum : plan.beta == T(0) ? sum : sum + plan.beta * to;
+    };
+    const auto add = [&](bool by_lines) __attribute__((always_inline)) {
+      add_blocks(blocks_of(i), lb, by_lines, val_, x, column, plan.own_factor, plan.conjugate_own, give);
+    };
+    const bool by_rows = along_row_ == 1;
+    if (size == 0) add(by_rows);
+    else by_rows ? add(true) : add(false);
+  }
+
+  template <int size, class Plan>
+  OZR_INLINE void spread_block_row(const Plan& plan, int64_t i, const T* x, T* y) const {
+    const int64_t lb = size ? size : lb_;
+    const Range blocks = blocks_of(i);
+    for (int64_t p = blocks.first; p < blocks.end(); ++p)
+      if (const int64_t j = whole_block(plan, lb, i, p); j >= 0)
+        add_blocks(
+            {p, 1}, lb, along_row_ != 1, val_, x, [i](int64_t) { return i; }, plan.mirrored_factor,
+            plan.conjugate_mirrored, [&](int64_t c, T sum) __attribute__((always_inline)) { y[j * lb + c] += sum; });
+  }
+
+  // What the triangles within these blocks give.
   template <class Plan>
   void add_diagonal_blocks(const Plan& plan, int64_t i, const T* x, T* y) const {
+    const auto add = [&](const T* block, int64_t along, int64_t down, bool below, bool diagonal, T factor,
+                         Conjugation<T> conjugate) {
+      for (int64_t r = 0; r < lb_; ++r) {
+        T sum = 0;
+        for (int64_t c = below ? 0 : r + !diagonal, end = below ? r + diagonal : lb_; c < end; ++c)
+          sum += conjugate(block[r * down + c * along]) * x[c];
+        y[r] += factor * sum;
+      }
+    };
+    const bool below = plan.side > 0, diagonal = plan.stored_diagonal;
     const Range blocks = blocks_of(i);
     for (int64_t p = blocks.first; p < blocks.end(); ++p) {
       if (indx_[p] - base_ != i || lowest_ > 0 || highest_ < 0) continue;
-      for (int64_t r = 0; r < lb_; ++r)
-        for (int64_t c = plan.side > 0 ? 0 : r, end = plan.side > 0 ? r + 1 : lb_; c < end; ++c) {
-          if (c == r && !plan.stored_diagonal) continue;
-          const T v = val_[p * lb_ * lb_ + r * down_column_ + c * along_row_];
-          if (plan.own) y[r] += plan.own_factor * plan.conjugate_own(v) * x[c];
-          if (plan.mirrored && (!plan.own || c != r)) y[c] += plan.mirrored_factor * plan.conjugate_mirrored(v) * x[r];
-        }
+      const T* const block = val_ + p * lb_ * lb_;
+      if (plan.own) add(block, along_row_, down_column_, below, diagonal, plan.own_factor, plan.conjugate_own);
+      if (plan.mirrored)
+        add(block, down_column_, along_row_, !below, diagonal && !plan.own, plan.mirrored_factor,
+            plan.conjugate_mirrored);
     }
     for (int64_t r = 0; plan.ones && r < lb_; ++r) y[r] += plan.own_factor * x[r];
   }

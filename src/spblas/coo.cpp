@@ -29,11 +29,12 @@ constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || code.type == 'a'; }
 
 // Whether a product is quicker as compressed rows, which meet each row of the result once: with several vectors, or if
-// entries also count mirrored and rows are long. The two disagree on triangles that aren't square.
+// entries also count mirrored, unless there is little to do in each row. Threads share rows better. The two disagree on
+// triangles that aren't square.
 bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
   if (!code.type || code.identity() || (code.type != 'g' && m != k)) return false;
-  return columns > 1 ||
-         (is_mirrored(code) && (entries >= 10 * m || (entries >= 20000 && ozr_serv_get_max_threads() > 1)));
+  if (columns == 1 && !is_mirrored(code)) return false;
+  return columns > 3 || entries * columns >= 10 * m || (entries >= 20000 && ozr_serv_get_max_threads() > 1);
 }
 
 }  // namespace
