@@ -18,8 +18,8 @@
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_MATRIX_VECTOR(DECLARE)
-extern "C" void strsv_(...), dtrsv_(...), ctrsv_(...), ztrsv_(...), csymv_(...), zsymv_(...), csyr_(...), zsyr_(...),
-    sspr_(...), dspr_(...), cspr_(...), zspr_(...);
+extern "C" void strsv_(...), dtrsv_(...), ctrsv_(...), ztrsv_(...), csymv_(...), zsymv_(...), zhemv_(...), csyr_(...),
+    zsyr_(...), sspr_(...), dspr_(...), cspr_(...), zspr_(...);
 extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t length);
 
 namespace {
@@ -567,9 +567,9 @@ void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
                ozr::slice_base(x, *n, *incx, {0, 1}), *incx);
 }
 
-// y := alpha * A * x + beta * y where one triangle of a symmetric A is stored: its columns by groups,
+// y := alpha * A * x + beta * y where one triangle of a symmetric or Hermitian A is stored: its columns by groups,
 // whose part beside the diagonal is used twice while it is in the cache.
-template <class T>
+template <bool hermitian, class T>
 void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, const T* alpha, const T* a, ozr_in ld,
                         const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
   const int64_t n = *size, lda = *ld;
@@ -586,11 +586,12 @@ void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, co
     const int64_t end = std::min(first + group, n);
     for (int64_t j = first; j < end; ++j) {
       const T factor = *alpha * x[j * *incx];
-      T sum = a[j + j * lda] * x[j * *incx];
+      const T diagonal = a[j + j * lda];
+      T sum = hermitian ? T(std::real(diagonal)) * x[j * *incx] : diagonal * x[j * *incx];
       for (int64_t i = upper ? first : j + 1; i < (upper ? j : end); ++i) {
         const T element = a[i + j * lda];
         y[i * *incy] += element * factor;
-        sum += element * x[i * *incx];
+        sum += (hermitian ? ozr::conjugate(element) : element) * x[i * *incx];
       }
       y[j * *incy] += *alpha * sum;
     }
@@ -599,7 +600,7 @@ void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, co
     const T* const beside = a + others + first * lda;
     Product<T>{rows, end - first, *alpha, beside, lda, x + first * *incx, *incx, y + others * *incy, *incy}.plain(T(1));
     Product<T>{rows, end - first, *alpha, beside, lda, x + others * *incx, *incx, y + first * *incy, *incy}.transposed(
-        false);
+        hermitian);
   }
 }
 
@@ -683,13 +684,14 @@ EXPORT_GER(zgeru, false, ozr::cdouble)
 EXPORT_GER(cgerc, true, ozr::cfloat)
 EXPORT_GER(zgerc, true, ozr::cdouble)
 
-#define EXPORT_SYMMETRIC(name, T)                                                                             \
+#define EXPORT_SYMMETRIC(name, hermitian, T)                                                                  \
   extern "C" OZR_API void ozr_blas_x##name(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, \
                                            const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {       \
-    multiply_symmetric(name##_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                              \
+    multiply_symmetric<hermitian>(name##_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                   \
   }
-EXPORT_SYMMETRIC(csymv, ozr::cfloat)
-EXPORT_SYMMETRIC(zsymv, ozr::cdouble)
+EXPORT_SYMMETRIC(csymv, false, ozr::cfloat)
+EXPORT_SYMMETRIC(zsymv, false, ozr::cdouble)
+EXPORT_SYMMETRIC(zhemv, true, ozr::cdouble)  // in single precision the published one is faster
 
 #define EXPORT_UPDATE(p, T)                                                                                            \
   extern "C" OZR_API void ozr_blas_x##p##syr(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a, \
