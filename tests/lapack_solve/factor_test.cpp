@@ -178,7 +178,7 @@ TYPED_TEST(SplitFactors, PackedCholeskyMatchesTheKernel) {
 
 TYPED_TEST(SplitFactors, PackedCholeskyNamesTheFailingMinor) {
   using T = TypeParam;
-  const int64_t n = 211, bad = 97;
+  const int64_t n = 211, bad = 100, before = bad * (bad - 1) / 2;
   const core::TuningAnswer answer(query::block_size, "PPTRF", 16);
   const Threads use(4);
   for (const char* uplo : {"U", "L"})
@@ -188,6 +188,12 @@ TYPED_TEST(SplitFactors, PackedCholeskyNamesTheFailingMinor) {
       int64_t info;
       entry::pptrf(uplo, &n, a.data(), &info);
       EXPECT_EQ(info, bad);
+      if (*uplo == 'U') {  // the columns before are done
+        auto expected = packed_definite<T>(n, *uplo, bad);
+        kernel::pptrf(uplo, &n, expected.data(), &info);
+        a.resize(before), expected.resize(before);
+        EXPECT_LE(difference(a, expected), tolerance<T>(n));
+      }
       a = packed_definite<T>(n, *uplo);
       a[0] = std::numeric_limits<real_t<T>>::quiet_NaN();
       entry::pptrf(uplo, &n, a.data(), &info);

@@ -37,9 +37,9 @@ class PackedCholesky {
       kernel::herk(uplo, trans, &b.count, &b.first, &minus_one, panel, &ld_, &one, diagonal, &ld_);
     else kernel::syrk(uplo, trans, &b.count, &b.first, &minus_one, panel, &ld_, &one, diagonal, &ld_);
     kernel::potrf(uplo, &b.count, diagonal, &ld_, &info_);
+    a_.pack(b.first, b.first, b.count, b.count, diagonal, ld_);  // up to a minor that isn't positive, too
     if (info_ != 0) info_ += b.first;
     else if (must_stop<T>("PPTRF", b.end())) info_ = stopped_by_request;
-    else a_.pack(b.first, b.first, b.count, b.count, diagonal, ld_);
     return info_ == 0;
   }
 
