@@ -182,6 +182,12 @@ struct NarrowProduct {
   static bool is_small(int64_t order) { return order * order <= most_mirrored; }
 
   void run(int64_t order, T beta) const {
+    if (order == 1) {  // C is a vector, and so is B
+      const T value = hermitian ? T(std::real(*a)) : *a;
+      const int64_t one = 1;
+      if (left) return kernel::gemv("T", &one, &others, &alpha, b, &ldb, &value, &one, &beta, c, &ldc);
+      return kernel::gemv("N", &others, &one, &alpha, b, &ldb, &value, &one, &beta, c, &one);
+    }
     if (is_small(order)) return run_square({0, order}, beta);
     if (others == 1 && multiplied_vector(order, beta)) return;
     scale(left ? order : others, left ? others : order, beta, Target<T>{c, ldc});
