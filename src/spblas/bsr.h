@@ -66,6 +66,14 @@ class Bsr : public Shape {
     }
   }
 
+  template <class F>
+  OZR_INLINE void diagonal_entries(int64_t line, F f) const {
+    const int64_t block_row = line / lb_, r = line % lb_;
+    const Range blocks = blocks_of(block_row);
+    for (int64_t p = blocks.first; p < blocks.end(); ++p)
+      if (indx_[p] - base_ == block_row && lowest_ <= 0 && 0 <= highest_) f(line, val_[(p * lb_ + r) * lb_ + r]);
+  }
+
   int64_t block_size() const { return lb_; }
   // One vector times these block rows, each block as a whole. If `apart`, y := beta*y + alpha*(what they give), else
   // y += that. The smallest blocks notice a size that isn't a constant.
@@ -141,7 +149,7 @@ class Bsr : public Shape {
   OZR_INLINE void multiply_block_row(const Plan& plan, bool apart, int64_t i, const T* x, T* y) const {
     if (plan.own) sum_block_row<size>(plan, apart, i, x, y);
     if (plan.mirrored) spread_block_row<size>(plan, i, x, y);
-    if (!plan.whole) add_diagonal_blocks(plan, i, x + i * lb_, y + i * lb_);
+    if (!plan.whole) add_diagonal_blocks<size>(plan, i, x + i * lb_, y + i * lb_);
   }
 
   template <int size, class Plan>
@@ -172,13 +180,14 @@ class Bsr : public Shape {
   }
 
   // What the triangles within these blocks give.
-  template <class Plan>
-  void add_diagonal_blocks(const Plan& plan, int64_t i, const T* x, T* y) const {
+  template <int size, class Plan>
+  OZR_INLINE void add_diagonal_blocks(const Plan& plan, int64_t i, const T* x, T* y) const {
+    const int64_t lb = size ? size : lb_;
     const auto add = [&](const T* block, int64_t along, int64_t down, bool below, bool diagonal, T factor,
-                         Conjugation<T> conjugate) {
-      for (int64_t r = 0; r < lb_; ++r) {
+                         Conjugation<T> conjugate) __attribute__((always_inline)) {
+      for (int64_t r = 0; r < lb; ++r) {
         T sum = 0;
-        for (int64_t c = below ? 0 : r + !diagonal, end = below ? r + diagonal : lb_; c < end; ++c)
+        for (int64_t c = below ? 0 : r + !diagonal, end = below ? r + diagonal : lb; c < end; ++c)
           sum += conjugate(block[r * down + c * along]) * x[c];
         y[r] += factor * sum;
       }
@@ -187,13 +196,13 @@ class Bsr : public Shape {
     const Range blocks = blocks_of(i);
     for (int64_t p = blocks.first; p < blocks.end(); ++p) {
       if (indx_[p] - base_ != i || lowest_ > 0 || highest_ < 0) continue;
-      const T* const block = val_ + p * lb_ * lb_;
+      const T* const block = val_ + p * lb * lb;
       if (plan.own) add(block, along_row_, down_column_, below, diagonal, plan.own_factor, plan.conjugate_own);
       if (plan.mirrored)
         add(block, down_column_, along_row_, !below, diagonal && !plan.own, plan.mirrored_factor,
             plan.conjugate_mirrored);
     }
-    for (int64_t r = 0; plan.ones && r < lb_; ++r) y[r] += plan.own_factor * x[r];
+    for (int64_t r = 0; plan.ones && r < lb; ++r) y[r] += plan.own_factor * x[r];
   }
 
   int64_t lb_, along_row_, down_column_, base_, lowest_, highest_;

@@ -34,7 +34,8 @@ bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || cod
 bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
   if (!code.type || code.identity() || (code.type != 'g' && m != k)) return false;
   if (columns == 1 && !is_mirrored(code)) return false;
-  return columns > 3 || entries * columns >= 10 * m || (entries >= 20000 && ozr_serv_get_max_threads() > 1);
+  const bool is_long = code.type != 'd' && entries * columns >= 10 * m;
+  return columns > 3 || is_long || (entries >= 20000 && ozr_serv_get_max_threads() > 1);
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 //   void solve_blocks(code, rest, y) const;
 //                                             // if there: the same as the loops, for one vector and block_size() lines
 //                                             // at a time
+//   void diagonal_entries(line, f) const;     // likewise: the entries of the line on the diagonal
 //
 // An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
 // y(j). A Plan says which, so few loops serve every operation, type, triangle and diagonal.
@@ -505,8 +506,9 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
       for_blocks<T, by_rows>(columns, plan.whole, [&](int64_t c, auto width) {
         const auto from = x.from_column(c);
         if constexpr (HasBlocks<Matrix> && !by_rows)
-          return product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
-        else product<apart>(plan, a, part, width, from, y.from_column(c));
+          if (width == 1 || !is_complex<T> || plan.whole)  // complex entries of triangles had better meet several
+            return product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
+        product<apart>(plan, a, part, width, from, y.from_column(c));
       });
     const int64_t done = part.end() - lines.first;
     if (!apart && done % busy.piece == 0)
@@ -597,17 +599,20 @@ struct Diagonal {
 
   template <class Matrix>
   Diagonal(const Matrix& a, int64_t row) {
+    const auto entries = [&](auto f) __attribute__((always_inline)) {
+      if constexpr (HasBlocks<Matrix>) a.diagonal_entries(row, f);
+      else a.entries(row, f);
+    };
     const T* last = nullptr;
     int64_t count = 0;
-    a.entries(
-        row, [&](int64_t j, const T& v) __attribute__((always_inline)) {
-          last = j == row ? &v : last;
-          count += j == row;
-        });
+    entries([&](int64_t j, const T& v) __attribute__((always_inline)) {
+      last = j == row ? &v : last;
+      count += j == row;
+    });
     stored = count > 0;
     if (stored) sum = *last;
     if (count > 1) [[unlikely]]
-      sum = 0, a.entries(row, [&](int64_t j, T v) { sum += j == row ? v : T(0); });
+      sum = 0, entries([&](int64_t j, T v) { sum += j == row ? v : T(0); });
   }
 };
 

@@ -90,16 +90,6 @@ template <bool spread, int columns, class T, class Matrix>
       [=, a = a]<int bytes> { solve_loop<spread>(Vectors<std::min(bytes, row), T, columns>(), code, a, y, ld); });
 }
 
-template <class T, class Matrix>
-OZR_INLINE T diagonal_entry(const Matrix& a, int64_t i) {
-  T diagonal = 0;
-  a.entries(
-      i, [&](int64_t j, T v) __attribute__((always_inline)) {
-        if (i == j) diagonal += v;
-      });
-  return diagonal;
-}
-
 // Whether rows have entries of both triangles in no order, so that the processor can't foresee which of them count. A
 // few rows tell. What few entries do is learned all the same.
 template <class Matrix>
@@ -149,8 +139,7 @@ template <class T, class Matrix>
         if (holds(triangle, j)) value -= conjugate(v) * y[j];
       });
     }
-    if (!ones)
-      value = value / conjugate(count == 1 ? *reinterpret_cast<const T*>(on_diagonal) : diagonal_entry<T>(a, i));
+    if (!ones) value = value / conjugate(count == 1 ? *reinterpret_cast<const T*>(on_diagonal) : Diagonal<T>(a, i).sum);
     y[i] = value;
   }
 }
@@ -160,7 +149,7 @@ template <class T, class Matrix, bool by_rows>
 void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   for (int64_t i = 0; i < a.lines(); ++i) {
-    const T diagonal = conjugate(diagonal_entry<T>(a, i));
+    const T diagonal = conjugate(Diagonal<T>(a, i).sum);
     const auto row = y.row(i);
     for (int64_t c = columns.first; c < columns.end(); ++c) row[c] = row[c] / diagonal;
   }

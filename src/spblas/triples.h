@@ -76,8 +76,8 @@ class Triples : public Shape {
       if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
       return add([](int64_t, int64_t) { return true; });
     }
-    const int64_t nearest = !plan.side ? 0 : (plan.side > 0) == plan.own ? least : -far;
-    const int64_t count = !plan.side ? 1 : far + 1 - least;
+    if (!plan.side) return add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
+    const int64_t nearest = (plan.side > 0) == plan.own ? least : -far, count = far + 1 - least;
     add([=](int64_t from, int64_t to) {
       return (uint64_t(to - from - nearest) < uint64_t(count)) & (std::max(from, to) < end);
     });
