@@ -27,7 +27,8 @@
  *               row passed. To pass later rows of a matrix only, advance val and indx to their first entry too.
  *               Simple forms: a, ia, ja, with m+1 pointers ia
  *   bsr         the same for square blocks of order lb; m, k and the indices count blocks. Indices from 0 go with
- *               blocks by rows, from 1 with blocks by columns
+ *               blocks by rows, from 1 with blocks by columns. Without rows or columns of blocks a product leaves y
+ *               as it is
  *   coo         val, rowind, colind, nnz: entries in any order; entries at the same place add up
  *   dia         val, lval, idiag, ndiag: column j of val holds the diagonal at distance idiag(j) from the main one,
  *               the entry of row i in place i

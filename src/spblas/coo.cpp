@@ -29,13 +29,17 @@ constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || code.type == 'a'; }
 
 // Whether a product is quicker as compressed rows, which meet each row of the result once: with several vectors, or if
-// entries also count mirrored, unless there is little to do in each row. Threads share rows better. The two disagree on
-// triangles that aren't square.
+// entries also count mirrored, unless there is little to do in each row. The two disagree on triangles that aren't
+// square.
 bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
-  if (!code.type || code.identity() || (code.type != 'g' && m != k)) return false;
+  if (!code.type || code.type == 'd' || code.identity() || (code.type != 'g' && m != k)) return false;
   if (columns == 1 && !is_mirrored(code)) return false;
-  const bool is_long = code.type != 'd' && entries * columns >= 10 * m;
-  return columns > 3 || is_long || (entries >= 20000 && ozr_serv_get_max_threads() > 1);
+  return columns > 3 || entries * columns >= 10 * m;
+}
+
+// One thread sorts, while many could multiply.
+bool gains_by_sorting(int64_t columns, int64_t entries) {
+  return columns > 8 && (entries < 5000 || ozr_serv_get_max_threads() == 1);
 }
 
 }  // namespace
@@ -46,17 +50,18 @@ void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* 
             const T* beta) {
   if (*alpha != T(0) && gains_by_rows(code, *m, *n, *k, *nnz)) {
     TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
-    if (a || (*n > 1 && a.sort()))
+    if (a || (gains_by_sorting(*n, *nnz) && a.sort()))
       return csr_mm(code, base, by_rows, m, n, k, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc,
                     beta);
   }
   // Lines that are no rows only have the loops of transposed products, which are quicker for them. Mirrored entries
   // serve both, best where neighbours share the row that is summed up.
-  if ((code.op == 'n' || code.op == 's') && !is_mirrored(code)) {
+  const bool turns = (code.op == 'n' || code.op == 's') && !is_mirrored(code);
+  if (turns) {
     code = of_transpose(code);
     std::swap(m, k);
-    std::swap(rowind, colind);
   }
+  if (turns || code.type == 'd') std::swap(rowind, colind);  // alike on the diagonal
   const Triples<T, I> a(code, *m, *k, base, val, rowind, colind, nnz);
   multiply(code, a, by_rows, *alpha, b, *ldb, *beta, c, *ldc, *n);
 }

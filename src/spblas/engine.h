@@ -14,7 +14,8 @@
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   bool is_ragged() const;
 //   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
-//   void add_column(plan, lines, x, y) const; // where lines are no rows: y += what they give for one column
+//   void add_columns(plan, lines, width, x, y) const;
+//                                             // where lines are no rows: y += what they give for some columns
 //   void multiply_blocks(plan, apart, block_rows, x, y) const;
 //   void solve_blocks(code, rest, y) const;
 //                                             // if there: the same as the loops, for one vector and block_size() lines
@@ -121,6 +122,14 @@ struct Columns {
   static constexpr bool overlaps = false;
   constexpr operator int() const { return count; }
   static constexpr int place(int column) { return column; }
+};
+
+// Columns without loops of their own, for dense operands by rows. Where columns lie apart, the processor would reach
+// for the next one at the end of such a loop, while another thread may be writing it.
+struct AnyColumns {
+  static constexpr int most = INT32_MAX;
+  int count;
+  operator int() const { return count; }
 };
 
 // More than half of a block: its second half begins early, so that full vectors do for any number. What both halves
@@ -499,16 +508,21 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
       });
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    if constexpr (!Matrix::line_is_row)
-      for (int64_t c = columns.first; c < columns.end(); ++c)
-        a.add_column(plan, part, x.from_column(c), y.from_column(c));
-    else
+    if constexpr (!Matrix::line_is_row && by_rows) {
+      int64_t c = columns.first;
+      for (; c + line <= columns.end(); c += line)
+        a.add_columns(plan, part, Columns<line>(), x.from_column(c), y.from_column(c));
+      const int rest = static_cast<int>(columns.end() - c);
+      if (rest > 0) a.add_columns(plan, part, AnyColumns{rest}, x.from_column(c), y.from_column(c));
+    } else
       for_blocks<T, by_rows>(columns, plan.whole, [&](int64_t c, auto width) {
         const auto from = x.from_column(c);
+        const auto to = y.from_column(c);
+        if constexpr (!Matrix::line_is_row) return a.add_columns(plan, part, width, from, to);
         if constexpr (HasBlocks<Matrix> && !by_rows)
           if (width == 1 || !is_complex<T> || plan.whole)  // complex entries of triangles had better meet several
-            return product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
-        product<apart>(plan, a, part, width, from, y.from_column(c));
+            return product_of_blocks<apart>(plan, a, part, width, from, to);
+        if constexpr (Matrix::line_is_row) product<apart>(plan, a, part, width, from, to);
       });
     const int64_t done = part.end() - lines.first;
     if (!apart && done % busy.piece == 0)
@@ -577,7 +591,7 @@ void product_of_vector(const Plan<T>& plan, const Matrix& a, Range lines, View<c
   scale(plan.beta, y, scaled, {0, 1});
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += busy.piece) {
     part.count = std::min(busy.piece, lines.end() - part.first);
-    if constexpr (!Matrix::line_is_row) a.add_column(plan, part, x, y);
+    if constexpr (!Matrix::line_is_row) a.add_columns(plan, part, Columns<1>(), x, y);
     else if constexpr (HasBlocks<Matrix>) product_of_blocks<false>(plan, a, part, 1, x, y);
     else product<false>(plan, a, part, Columns<1>(), x, y);
     busy.look(a, part, y);

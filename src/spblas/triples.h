@@ -57,23 +57,24 @@ class Triples : public Shape {
     f(column_[line] - base_, val_[line]);
   }
 
-  // y += what these lines give for one column. In a triangle or on a diagonal the processor learns which
+  // y += what these lines give for some columns. In a triangle or on a diagonal the processor learns which
   // entries count, up to tens of thousands, but only from a single branch for each. So one loop does for every test
   // that needs another, and an upper triangle whose entries count twice is the lower one of the transpose.
-  template <class Plan, class X, class Y>
-  void add_column(const Plan& plan, Range lines, X x, Y y) const {
+  template <class Plan, class Width, class X, class Y>
+  void add_columns(const Plan& plan, Range lines, Width width, X x, Y y) const {
     const Part own{column_, row_, plan.own_factor, plan.conjugate_own};
     const Part mirrored{row_, column_, plan.mirrored_factor, plan.conjugate_mirrored};
     constexpr int64_t far = INT64_MAX / 4;
     const int64_t end = plan.square ? this->order_ + base_ : INT64_MAX;
     const int64_t least = plan.stored_diagonal ? 0 : 1;  // the distance from the diagonal
     if (plan.own && plan.mirrored)
-      return plan.side > 0 ? add_both(lines, own, mirrored, least, end, x, y)
-                           : add_both(lines, mirrored, own, least, end, x, y);
+      return plan.side > 0 ? add_both(lines, own, mirrored, least, end, width, x, y)
+                           : add_both(lines, mirrored, own, least, end, width, x, y);
     const Part& part = plan.own ? own : mirrored;
-    const auto add = [&](auto counts) { add_part(lines, part, counts, x, y); };
+    const auto add = [&](auto counts) { add_part(lines, part, counts, width, x, y); };
     if (plan.whole) {
-      if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
+      if constexpr (Width::most == 1)
+        if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
       return add([](int64_t, int64_t) { return true; });
     }
     if (!plan.side) return add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
@@ -97,8 +98,8 @@ class Triples : public Shape {
     C::store(to, C::load(to) + C::times(value, C::load(from)));
   }
 
-  template <class Counts, class X, class Y>
-  [[gnu::noinline]] void add_part(Range lines, const Part part, Counts counts, X x, Y y) const {
+  template <class Counts, class Width, class X, class Y>
+  [[gnu::noinline]] void add_part(Range lines, const Part part, Counts counts, Width width, X x, Y y) const {
     const int64_t base = base_, last = lines.end();
     const T* const val = val_;
 #pragma GCC unroll 4
@@ -106,7 +107,7 @@ class Triples : public Shape {
       const int64_t from = part.from[e], to = part.to[e];
       if (!counts(from, to)) continue;
       const T value = part.factor * part.conjugate(val[e]);
-      add_product(value, x(from - base, 0), y(to - base, 0));
+      for (int c = 0; c < width; ++c) add_product(value, x(from - base, c), y(to - base, c));
     }
   }
 
@@ -145,9 +146,9 @@ class Triples : public Shape {
   }
 
   // The lower triangle. On the diagonal the second part goes nowhere.
-  template <class X, class Y>
-  [[gnu::noinline]] void add_both(Range lines, const Part own, const Part mirrored, int64_t least, int64_t end, X x,
-                                  Y y) const {
+  template <class Width, class X, class Y>
+  [[gnu::noinline]] void add_both(Range lines, const Part own, const Part mirrored, int64_t least, int64_t end,
+                                  Width width, X x, Y y) const {
     const int64_t base = base_, last = lines.end();
     const T* const val = val_;
     T nowhere = 0;
@@ -156,8 +157,10 @@ class Triples : public Shape {
       const int64_t i = own.to[e], j = own.from[e];
       if (!((j + least <= i) & (i < end))) continue;
       const T value = own.factor * own.conjugate(val[e]), other = mirrored.factor * mirrored.conjugate(val[e]);
-      add_product(value, x(j - base, 0), y(i - base, 0));
-      add_product(other, x(i - base, 0), i == j ? nowhere : y(j - base, 0));
+      for (int c = 0; c < width; ++c) {
+        add_product(value, x(j - base, c), y(i - base, c));
+        add_product(other, x(i - base, c), i == j ? nowhere : y(j - base, c));
+      }
     }
   }
 
