@@ -101,8 +101,8 @@ struct Turn {
 };
 
 template <class R>
-OZR_HOT void turn_all(int64_t n, const Turn<R> turn, R* x, int64_t incx, R* y, int64_t incy) {
-  for (int64_t i = 0; i < n; ++i) turn(x[i * incx], y[i * incy]);
+OZR_HOT void turn_all(int64_t n, const Turn<R> turn, R* x, R* y) {
+  for (int64_t i = 0; i < n; ++i) turn(x[i], y[i]);
 }
 
 template <class R>
@@ -112,9 +112,18 @@ void rotm(int64_t n, R* x, int64_t incx, R* y, int64_t incy, const R* param) {
   Turn<R> turn{param[1], param[2], param[3], param[4]};
   if (form == R(ones_on_diagonal)) turn.h11 = turn.h22 = 1;
   if (form > R(ones_on_diagonal)) turn.h12 = 1, turn.h21 = -1;
+  constexpr int64_t worth_vectors = 8;
+  if (incx == 1 && incy == 1 && n >= worth_vectors) return turn_all(n, turn, x, y);
   if (incx < 0) x -= (n - 1) * incx;
   if (incy < 0) y -= (n - 1) * incy;
-  turn_all(n, turn, x, incx, y, incy);
+#pragma GCC unroll 4
+  for (; n > 0; --n, x += incx, y += incy) {
+    R new_x = *x, new_y = *y;
+    turn(new_x, new_y);
+    asm("" : "+x"(new_x), "+x"(new_y));  // vectors would take longer to gather
+    *x = new_x;
+    *y = new_y;
+  }
 }
 
 }  // namespace

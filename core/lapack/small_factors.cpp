@@ -203,6 +203,40 @@ struct GeneralCall {
   int64_t* pivots;
   SmallSides<T> sides;
 
+  // For so few numbers that copies take longer than the work.
+  static constexpr int64_t few = 4;
+  int64_t run_in_place() const {
+    int64_t zero = 0;
+    for (int64_t k = 0; k < n; ++k) {
+      T* const column = a + k * lda;
+      const int64_t p = largest_from(k, n, column);
+      pivots[k] = p + 1;
+      for (int64_t j = 0; j < n && p != k; ++j) std::swap(a[k + j * lda], a[p + j * lda]);
+      const T pivot = column[k];
+      if (pivot == T(0) && !zero) zero = k + 1;
+      if (is_subnormal(pivot)) {
+        if (pivot != T(0)) divide_by_pivot(n - k - 1, pivot, column + k + 1);
+      } else {
+        const T reciprocal = T(1) / pivot;
+        for (int64_t i = k + 1; i < n; ++i) column[i] *= reciprocal;
+      }
+      for (int64_t j = k + 1; j < n; ++j)
+        for (int64_t i = k + 1; i < n; ++i) a[i + j * lda] -= column[i] * a[k + j * lda];
+    }
+    for (int64_t s = 0; s < sides.count && !zero; ++s) {
+      T* const x = sides.b + s * sides.ldb;
+      for (int64_t k = 0; k < n; ++k) {
+        std::swap(x[k], x[pivots[k] - 1]);
+        for (int64_t i = 0; i < k; ++i) x[k] -= a[k + i * lda] * x[i];
+      }
+      for (int64_t k = n; k-- > 0;) {
+        for (int64_t i = k + 1; i < n; ++i) x[k] -= a[k + i * lda] * x[i];
+        x[k] /= a[k + k * lda];
+      }
+    }
+    return zero;
+  }
+
   template <int bytes>
   int64_t run() const {
     SmallCopy<T, bytes> copy(m);
@@ -256,7 +290,8 @@ int64_t run(const Call& call) {
 
 template <class T>
 int64_t factor_small(int64_t m, int64_t n, T* a, int64_t lda, int64_t* pivots, const SmallSides<T>& sides) {
-  return run(GeneralCall<T>{m, n, a, lda, pivots, sides});
+  const GeneralCall<T> call{m, n, a, lda, pivots, sides};
+  return m == n && n <= call.few ? call.run_in_place() : run(call);
 }
 template <class T>
 void factor_small_orthogonal(int64_t m, int64_t n, T* a, int64_t lda, T* tau) {
