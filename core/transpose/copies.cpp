@@ -119,7 +119,6 @@ OZR_HOT void scale_short_lines(int64_t length, int64_t lines, const R* a, int64_
   const int64_t end = length - lanes;
   for (; lines > 0; --lines, a += lda, b += ldb) {
     const ozr::simd::Vector<R, bytes> last = ozr::vector_at<bytes>(a + end) * factor;
-#pragma GCC unroll 4
     for (int64_t i = 0; i < end; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
     ozr::vector_at<bytes>(b + end) = last;
   }

@@ -465,6 +465,7 @@ OZR_INLINE void multiply(int32_t n, const T* a, int64_t step_a, const T* b, int6
   constexpr int32_t lanes = bytes / sizeof(T);
   int32_t i = 0;
   if (step_a == 1 && step_b == 1 && step_r == 1)
+#pragma GCC unroll 4
     for (; i + lanes <= n; i += lanes) multiply_vectors<bytes, cubes>(a + i, b + i, r + i);
 #pragma GCC unroll 4
   for (; i < n; ++i) multiply_vectors<sizeof(T), cubes>(a + i * step_a, b + i * step_b, r + i * step_r);
