@@ -37,9 +37,10 @@ bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t ent
   return columns > 3 || entries * columns >= 10 * m;
 }
 
-// One thread sorts, while many could multiply.
-bool gains_by_sorting(int64_t columns, int64_t entries) {
-  return columns > 8 && (entries < 5000 || ozr_serv_get_max_threads() == 1);
+// Where an entry meets two cache lines of columns. Only one thread sorts, while many could share out columns that don't
+// lie together.
+bool gains_by_sorting(bool by_rows, int64_t columns, int64_t element) {
+  return ozr_serv_get_max_threads() == 1 ? columns * element >= 96 : by_rows && columns * element > 192;
 }
 
 }  // namespace
@@ -50,7 +51,7 @@ void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* 
             const T* beta) {
   if (*alpha != T(0) && gains_by_rows(code, *m, *n, *k, *nnz)) {
     TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
-    if (a || (gains_by_sorting(*n, *nnz) && a.sort()))
+    if (a || (gains_by_sorting(by_rows, *n, sizeof(T)) && a.sort()))
       return csr_mm(code, base, by_rows, m, n, k, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc,
                     beta);
   }

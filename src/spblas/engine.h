@@ -509,11 +509,11 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
     if constexpr (!Matrix::line_is_row && by_rows) {
-      int64_t c = columns.first;
-      for (; c + line <= columns.end(); c += line)
-        a.add_columns(plan, part, Columns<line>(), x.from_column(c), y.from_column(c));
-      const int rest = static_cast<int>(columns.end() - c);
-      if (rest > 0) a.add_columns(plan, part, AnyColumns{rest}, x.from_column(c), y.from_column(c));
+      const auto from = x.from_column(columns.first);
+      const auto to = y.from_column(columns.first);
+      if (columns.count == 2) a.add_columns(plan, part, Columns<2>(), from, to);
+      else if (columns.count == line) a.add_columns(plan, part, Columns<line>(), from, to);
+      else a.add_columns(plan, part, AnyColumns{static_cast<int>(columns.count)}, from, to);
     } else
       for_blocks<T, by_rows>(columns, plan.whole, [&](int64_t c, auto width) {
         const auto from = x.from_column(c);

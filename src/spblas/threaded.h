@@ -72,7 +72,7 @@ class CopiedRows {
 // without memory for it.
 template <bool by_rows, class T>
 int64_t shared_at_once(int64_t columns) {
-  return by_rows ? std::min<int64_t>(columns, 2 * line_columns<T>) : 1;
+  return std::min<int64_t>(columns, by_rows ? 2 * line_columns<T> : 4);
 }
 template <class T, class Matrix, bool by_rows>
 bool product_of_lines(const Plan<T>& plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y,
@@ -109,8 +109,9 @@ bool product_of_lines(const Plan<T>& plan, const Matrix& a, View<const T, by_row
           if (!stays) copied.include(rows);
         }
         const auto result = stays ? to : copy;
-        if constexpr (by_rows) product_columns<false>(plan, a, some, all, from, result, stays ? busy : busy_copied);
-        else product_of_vector(plan, a, some, from, result, {}, stays ? busy : busy_copied);
+        if (by_rows || all.count > 1)
+          product_columns<false>(plan, a, some, all, from, result, stays ? busy : busy_copied);
+        else if constexpr (!by_rows) product_of_vector(plan, a, some, from, result, {}, stays ? busy : busy_copied);
       }
       busy.give_back(to);
       busy_copied.give_back(copy);
@@ -141,11 +142,15 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const auto is_banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
-  if (2 * pieces > threads && !long_lines && !(by_rows && is_banded())) return false;
+  // Triples by columns are read by each thread for the columns that it takes, and that is most of the work for a few.
+  const bool is_read_most = !by_rows && !Matrix::line_is_row && columns <= at_once;
+  if (2 * pieces > threads && !long_lines && !is_read_most && !(by_rows && is_banded())) return false;
   const int64_t times = plan.own && plan.mirrored ? 2 : 1, most = (pieces + threads - 1) / threads * together;
   const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
   const double one = alone(columns), regions = 12. * ((columns + at_once - 1) / at_once);
-  const double shared_out = by_rows ? std::min(one, one * most / columns + same_lines) : alone(std::min(columns, most));
+  const double shared_out = by_rows        ? std::min(one, one * most / columns + same_lines)
+                            : is_read_most ? one
+                                           : alone(std::min(columns, most));
   const double saved = shared_out - one / threads - regions;
   const double results = 1e-4 * sizeof(T) * length * columns;
   if (ozr_serv_get_dynamic() && (saved < 0 || (saved < results && !is_banded()))) return false;
@@ -286,7 +291,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         return add_ones(plan, a, result, mine, x, y);
       }
     scale(beta, y, result, mine);
-    if constexpr (!by_rows && Matrix::line_is_row)
+    if constexpr (!by_rows)
       if (const int64_t x_rows = a.operand(code).count;
           mine.count > 2 && gains_by_copies(plan, a.stored(), mine.count, x_rows + result.count))
         if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)

@@ -68,10 +68,14 @@ class Triples : public Shape {
     const int64_t end = plan.square ? this->order_ + base_ : INT64_MAX;
     const int64_t least = plan.stored_diagonal ? 0 : 1;  // the distance from the diagonal
     if (plan.own && plan.mirrored)
-      return plan.side > 0 ? add_both(lines, own, mirrored, least, end, width, x, y)
-                           : add_both(lines, mirrored, own, least, end, width, x, y);
+      return run<X, Width>([&]<int bytes> {
+        const bool below = plan.side > 0;
+        add_both<bytes>(lines, below ? own : mirrored, below ? mirrored : own, least, end, width, x, y);
+      });
     const Part& part = plan.own ? own : mirrored;
-    const auto add = [&](auto counts) { add_part(lines, part, counts, width, x, y); };
+    const auto add = [&](auto counts) {
+      run<X, Width>([&]<int bytes> { add_part<bytes>(lines, part, counts, width, x, y); });
+    };
     if (plan.whole) {
       if constexpr (Width::most == 1)
         if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
@@ -92,14 +96,23 @@ class Triples : public Shape {
     Conjugation<T> conjugate;
   };
 
-  // A complex number is a vector of two.
-  static void add_product(T value, const T& from, T& to) {
+  // Columns that lie together meet in vectors. A complex number alone is one of two.
+  template <bool together, int bytes, class Row, class To>
+  OZR_INLINE static void add_row(int columns, T value, const Row& from, const To& to) {
+    if constexpr (together) return add_scaled<bytes>(columns, value, Conjugation<T>(), from.data, to.data);
     using C = Cells<T, is_complex<T> ? sizeof(T) : 0>;
-    C::store(to, C::load(to) + C::times(value, C::load(from)));
+    for (int c = 0; c < columns; ++c) C::store(to[c], C::load(to[c]) + C::times(value, C::load(from[c])));
   }
 
-  template <class Counts, class Width, class X, class Y>
-  [[gnu::noinline]] void add_part(Range lines, const Part part, Counts counts, Width width, X x, Y y) const {
+  // Each loop is a function of its own, built for wide vectors where columns fill them.
+  template <class X, class Width, class Loop>
+  [[gnu::noinline]] static void run(Loop loop) {
+    if constexpr (X::rows_together && Width::most > 2) with_vectors<16, 32>(loop);
+    else loop.template operator()<16>();
+  }
+
+  template <int bytes, class Counts, class Width, class X, class Y>
+  OZR_INLINE void add_part(Range lines, const Part part, Counts counts, Width width, X x, Y y) const {
     const int64_t base = base_, last = lines.end();
     const T* const val = val_;
 #pragma GCC unroll 4
@@ -107,7 +120,7 @@ class Triples : public Shape {
       const int64_t from = part.from[e], to = part.to[e];
       if (!counts(from, to)) continue;
       const T value = part.factor * part.conjugate(val[e]);
-      for (int c = 0; c < width; ++c) add_product(value, x(from - base, c), y(to - base, c));
+      add_row<X::rows_together, bytes>(width, value, x.row(from - base), y.row(to - base));
     }
   }
 
@@ -145,22 +158,24 @@ class Triples : public Shape {
     return 2 * runs < sample && (count_ < learned || 4 * differ < runs + 8);
   }
 
-  // The lower triangle. On the diagonal the second part goes nowhere.
-  template <class Width, class X, class Y>
-  [[gnu::noinline]] void add_both(Range lines, const Part own, const Part mirrored, int64_t least, int64_t end,
-                                  Width width, X x, Y y) const {
+  // The lower triangle. On the diagonal the second part goes nowhere, which takes no branch for a few columns.
+  template <int bytes, class Width, class X, class Y>
+  OZR_INLINE void add_both(Range lines, const Part own, const Part mirrored, int64_t least, int64_t end, Width width,
+                           X x, Y y) const {
     const int64_t base = base_, last = lines.end();
     const T* const val = val_;
-    T nowhere = 0;
+    T nowhere[4] = {};
 #pragma GCC unroll 4
     for (int64_t e = lines.first; e < last; ++e) {
       const int64_t i = own.to[e], j = own.from[e];
       if (!((j + least <= i) & (i < end))) continue;
       const T value = own.factor * own.conjugate(val[e]), other = mirrored.factor * mirrored.conjugate(val[e]);
-      for (int c = 0; c < width; ++c) {
-        add_product(value, x(j - base, c), y(i - base, c));
-        add_product(other, x(i - base, c), i == j ? nowhere : y(j - base, c));
-      }
+      add_row<X::rows_together, bytes>(width, value, x.row(j - base), y.row(i - base));
+      auto to = y.row(j - base);
+      if constexpr (Width::most <= 4) {
+        if (i == j) to = {nowhere, 1};
+      } else if (i == j) continue;
+      add_row<X::rows_together, bytes>(width, other, x.row(i - base), to);
     }
   }
 
