@@ -81,7 +81,12 @@ class Bsr : public Shape {
   [[gnu::noinline]] void multiply_blocks(const Plan& plan, bool apart, Range rows, const T* x, T* y) const {
     with_vectors<16, 32>([=, a = *this, plan = plan]<int bytes> {
       const auto multiply = [&]<int size>() __attribute__((always_inline)) {
-        for (int64_t i = rows.first; i < rows.end(); ++i) a.template multiply_block_row<size>(plan, apart, i, x, y);
+        const auto multiply = [&](bool by_rows) __attribute__((always_inline)) {
+          for (int64_t i = rows.first; i < rows.end(); ++i)
+            a.template multiply_block_row<size>(plan, apart, by_rows, i, x, y);
+        };
+        if (size == 0) multiply(a.along_row_ == 1);
+        else a.along_row_ == 1 ? multiply(true) : multiply(false);
       };
       switch (bytes > 16 ? a.lb_ : 0) {
         case 2: return multiply.template operator()<2>();
@@ -124,7 +129,7 @@ class Bsr : public Shape {
           if (indx_[p] - base_ == i) sum += v[p * lb_ * lb_];
         return conjugate(sum);
       };
-      if (!spread) beside.template sum_block_row<0>(rest, false, i, y, y);
+      if (!spread) beside.template sum_block_row<0>(rest, false, along_row_ == 1, i, blocks, y, y);
       T* const to = y + i * lb_;
       for (int64_t k = 0; k < lb_; ++k) {
         const int64_t r = forward ? k : lb_ - 1 - k;
@@ -133,7 +138,7 @@ class Bsr : public Shape {
           value -= (spread ? on_diagonal(c, r) : on_diagonal(r, c)) * to[c];
         to[r] = code.diagonal == 'u' ? value : value / on_diagonal(r, r);
       }
-      if (spread) beside.template spread_block_row<0>(rest, i, y, y);
+      if (spread) beside.template spread_block_row<0>(rest, along_row_ == 1, i, blocks, y, y);
     }
   }
 
@@ -146,61 +151,55 @@ class Bsr : public Shape {
   }
 
   template <int size, class Plan>
-  OZR_INLINE void multiply_block_row(const Plan& plan, bool apart, int64_t i, const T* x, T* y) const {
-    if (plan.own) sum_block_row<size>(plan, apart, i, x, y);
-    if (plan.mirrored) spread_block_row<size>(plan, i, x, y);
-    if (!plan.whole) add_diagonal_blocks<size>(plan, i, x + i * lb_, y + i * lb_);
+  OZR_INLINE void multiply_block_row(const Plan& plan, bool apart, bool by_rows, int64_t i, const T* x, T* y) const {
+    const Range blocks = blocks_of(i);
+    if (plan.own) sum_block_row<size>(plan, apart, by_rows, i, blocks, x, y);
+    if (plan.mirrored) spread_block_row<size>(plan, by_rows, i, blocks, x, y);
+    if (!plan.whole) add_diagonal_blocks<size>(plan, by_rows, i, blocks, x + i * lb_, y + i * lb_);
   }
 
   template <int size, class Plan>
-  OZR_INLINE void sum_block_row(const Plan& plan, bool apart, int64_t i, const T* x, T* y) const {
+  OZR_INLINE void sum_block_row(const Plan& plan, bool apart, bool by_rows, int64_t i, Range blocks, const T* x,
+                                T* y) const {
     const int64_t lb = size ? size : lb_;
     const auto column = [&](int64_t p) __attribute__((always_inline)) { return whole_block(plan, lb, i, p); };
     const auto give = [&](int64_t r, T sum) __attribute__((always_inline)) {
       T& to = y[i * lb + r];
       to = !apart ? to + sum : plan.beta == T(0) ? sum : sum + plan.beta * to;
     };
-    const auto add = [&](bool by_lines) __attribute__((always_inline)) {
-      add_blocks(blocks_of(i), lb, by_lines, val_, x, column, plan.own_factor, plan.conjugate_own, give);
-    };
-    const bool by_rows = along_row_ == 1;
-    if (size == 0) add(by_rows);
-    else by_rows ? add(true) : add(false);
+    add_blocks(blocks, lb, by_rows, val_, x, column, plan.own_factor, plan.conjugate_own, give);
   }
 
   template <int size, class Plan>
-  OZR_INLINE void spread_block_row(const Plan& plan, int64_t i, const T* x, T* y) const {
+  OZR_INLINE void spread_block_row(const Plan& plan, bool by_rows, int64_t i, Range blocks, const T* x, T* y) const {
     const int64_t lb = size ? size : lb_;
-    const Range blocks = blocks_of(i);
     for (int64_t p = blocks.first; p < blocks.end(); ++p)
       if (const int64_t j = whole_block(plan, lb, i, p); j >= 0)
         add_blocks(
-            {p, 1}, lb, along_row_ != 1, val_, x, [i](int64_t) { return i; }, plan.mirrored_factor,
+            {p, 1}, lb, !by_rows, val_, x, [i](int64_t) { return i; }, plan.mirrored_factor,
             plan.conjugate_mirrored, [&](int64_t c, T sum) __attribute__((always_inline)) { y[j * lb + c] += sum; });
   }
 
   // What the triangles within these blocks give.
   template <int size, class Plan>
-  OZR_INLINE void add_diagonal_blocks(const Plan& plan, int64_t i, const T* x, T* y) const {
+  OZR_INLINE void add_diagonal_blocks(const Plan& plan, bool by_rows, int64_t i, Range blocks, const T* x, T* y) const {
     const int64_t lb = size ? size : lb_;
-    const auto add = [&](const T* block, int64_t along, int64_t down, bool below, bool diagonal, T factor,
-                         Conjugation<T> conjugate) __attribute__((always_inline)) {
+    const auto add = [&](const T* block, bool by_rows, bool below, bool diagonal, T factor, Conjugation<T> conjugate)
+        __attribute__((always_inline)) {
       for (int64_t r = 0; r < lb; ++r) {
         T sum = 0;
-        for (int64_t c = below ? 0 : r + !diagonal, end = below ? r + diagonal : lb; c < end; ++c)
-          sum += conjugate(block[r * down + c * along]) * x[c];
+        for (int64_t c = 0; c < lb; ++c)
+          if (r == c ? diagonal : (c < r) == below) sum += conjugate(block[by_rows ? r * lb + c : c * lb + r]) * x[c];
         y[r] += factor * sum;
       }
     };
     const bool below = plan.side > 0, diagonal = plan.stored_diagonal;
-    const Range blocks = blocks_of(i);
     for (int64_t p = blocks.first; p < blocks.end(); ++p) {
       if (indx_[p] - base_ != i || lowest_ > 0 || highest_ < 0) continue;
       const T* const block = val_ + p * lb * lb;
-      if (plan.own) add(block, along_row_, down_column_, below, diagonal, plan.own_factor, plan.conjugate_own);
+      if (plan.own) add(block, by_rows, below, diagonal, plan.own_factor, plan.conjugate_own);
       if (plan.mirrored)
-        add(block, down_column_, along_row_, !below, diagonal && !plan.own, plan.mirrored_factor,
-            plan.conjugate_mirrored);
+        add(block, !by_rows, !below, diagonal && !plan.own, plan.mirrored_factor, plan.conjugate_mirrored);
     }
     for (int64_t r = 0; plan.ones && r < lb; ++r) y[r] += plan.own_factor * x[r];
   }

@@ -157,14 +157,10 @@ OZR_INLINE void with_fixed(int64_t count, F f) {
   else if constexpr (most > 1) with_fixed<most - 1>(count, f);
 }
 
-// Only products with whole matrices have loops for exactly so many columns: their vectors are twice as wide.
-template <class T, class Width>
-inline constexpr bool only_whole = !Width::overlaps && Width::most * sizeof(T) > 16;
-
 // Calls f(first column, width) for blocks of columns. By rows they are as wide as two cache lines, and what is left
 // over is a smaller one; by columns every one more is another place in memory to reach for, so they are few.
 template <class T, bool by_rows, class F>
-OZR_INLINE void for_blocks(Range columns, bool whole, F f) {
+OZR_INLINE void for_blocks(Range columns, F f) {
   constexpr int widest = by_rows ? 2 * line_columns<T> : 4;
   int64_t c = columns.first;
   if (vector_bytes() == 16) {  // old processors aren't worth more loops
@@ -181,7 +177,7 @@ OZR_INLINE void for_blocks(Range columns, bool whole, F f) {
     } else {
       for (int64_t left; (left = columns.end() - c) > width / 2; c += width) {
         if constexpr (width < widest)
-          if (whole && left >= width) {
+          if (left >= width) {
             f(c, Columns<width>());
             continue;
           }
@@ -440,13 +436,12 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
   if constexpr (one_vector && !apart && requires { a.base(); })
     if (plan.whole && a.columns() * static_cast<int64_t>(sizeof(T)) > near_result)
       return spread_rows(plan, a, lines, x.data, y.data);
-  constexpr bool by_rows = X::rows_together;
   if (plan.whole) {  // testing each entry would cost up to a quarter
     const auto multiply = [&](const auto& a) { choose_loop<apart, !apart, true>(plan, a, lines, width, x, y); };
     if constexpr (requires { a.with_true_index(multiply); }) return a.with_true_index(multiply);
     else return multiply(a);
   }
-  if constexpr (!by_rows || !only_whole<T, Width>) choose_loop<true, !apart, false>(plan, a, lines, width, x, y);
+  choose_loop<true, !apart, false>(plan, a, lines, width, x, y);
 }
 
 // The same by blocks, for columns apart. Some lines at a time, so that all columns find them near.
@@ -501,7 +496,7 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   // But entries that lie anywhere need the few columns of x in the cache, for all lines.
   if constexpr (!by_rows)
     if (columns.count > 4 && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile))
-      return for_blocks<T, by_rows>(columns, false, [&](int64_t c, int width) {
+      return for_blocks<T, by_rows>(columns, [&](int64_t c, int width) {
         BusyRows<T> own(plan, a, width);
         product_columns<apart>(plan, a, lines, {c, width}, x, y, own);
         if (!apart) own.give_back(y.from_column(c));
@@ -515,7 +510,7 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
       else if (columns.count == line) a.add_columns(plan, part, Columns<line>(), from, to);
       else a.add_columns(plan, part, AnyColumns{static_cast<int>(columns.count)}, from, to);
     } else
-      for_blocks<T, by_rows>(columns, plan.whole, [&](int64_t c, auto width) {
+      for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
         const auto from = x.from_column(c);
         const auto to = y.from_column(c);
         if constexpr (!Matrix::line_is_row) return a.add_columns(plan, part, width, from, to);
