@@ -341,7 +341,8 @@ void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T
       copy_scaled(alpha, b, y, a.order(), mine);
       return solve_diagonal(code, a, mine, y);
     }
-    solve_together(alpha, b, y, a.order(), mine, 2, together, apart);
+    const int64_t least = by_rows ? 2 : 3;  // two that lie apart take no longer one after the other
+    solve_together(alpha, b, y, a.order(), mine, least, together, apart);
   });
 }
 
