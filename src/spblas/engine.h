@@ -436,14 +436,17 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
   if constexpr (one_vector && !apart && requires { a.base(); })
     if (plan.whole && a.columns() * static_cast<int64_t>(sizeof(T)) > near_result)
       return spread_rows(plan, a, lines, x.data, y.data);
-  // Testing each entry, or what it does, would cost up to a quarter, and indices of any width more for short rows.
-  const auto multiply = [&](const auto& a) {
-    plan.whole ? choose_loop<apart, !apart, true>(plan, a, lines, width, x, y)
-               : choose_loop<apart, !apart, false>(plan, a, lines, width, x, y);
-  };
-  if (!plan.whole && plan.own && !apart) return choose_loop<true, true, false>(plan, a, lines, width, x, y);
-  if constexpr (requires { a.with_true_index(multiply); }) a.with_true_index(multiply);
-  else multiply(a);
+  // Testing each entry would cost up to a quarter.
+  const auto whole = [&](const auto& a) { choose_loop<apart, !apart, true>(plan, a, lines, width, x, y); };
+  if constexpr (requires { a.with_true_index(whole); }) {
+    if (plan.whole) return a.with_true_index(whole);
+    // Nor do short rows of transposed triangles stand tests for what an entry does, or how wide its index is.
+    if (!apart && !plan.own)
+      return a.with_true_index([&](const auto& a) { choose_loop<false, true, false>(plan, a, lines, width, x, y); });
+  } else if (plan.whole) {
+    return whole(a);
+  }
+  choose_loop<true, !apart, false>(plan, a, lines, width, x, y);
 }
 
 // The same by blocks, for columns apart. Some lines at a time, so that all columns find them near.
