@@ -188,8 +188,8 @@ class Bsr : public Shape {
         __attribute__((always_inline)) {
       for (int64_t r = 0; r < lb; ++r) {
         T sum = 0;
-        for (int64_t c = 0; c < lb; ++c)
-          if (r == c ? diagonal : (c < r) == below) sum += conjugate(block[by_rows ? r * lb + c : c * lb + r]) * x[c];
+        for (int64_t c = below ? 0 : r + !diagonal, end = below ? r + diagonal : lb; c < end; ++c)
+          sum += conjugate(block[by_rows ? r * lb + c : c * lb + r]) * x[c];
         y[r] += factor * sum;
       }
     };

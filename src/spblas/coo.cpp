@@ -34,7 +34,7 @@ bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || cod
 bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
   if (!code.type || code.type == 'd' || code.identity() || (code.type != 'g' && m != k)) return false;
   if (columns == 1 && !is_mirrored(code)) return false;
-  return columns > 3 || entries * columns >= 10 * m;
+  return columns > 4 || entries * columns >= 10 * m;
 }
 
 // Where an entry meets two cache lines of columns. Only one thread sorts, while many could share out columns that don't
