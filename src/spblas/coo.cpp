@@ -28,19 +28,11 @@ constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 
 bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || code.type == 'a'; }
 
-// Whether a product is quicker as compressed rows, which meet each row of the result once: with several vectors, or if
-// entries also count mirrored, unless there is little to do in each row. The two disagree on triangles that aren't
-// square.
+// Whether a product is quicker as compressed rows, which meet each row of the result once: where rows are long, but for
+// one vector, unless entries also count mirrored. The two disagree on triangles that aren't square.
 bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
   if (!code.type || code.type == 'd' || code.identity() || (code.type != 'g' && m != k)) return false;
-  if (columns == 1 && !is_mirrored(code)) return false;
-  return columns > 4 || entries * columns >= 10 * m;
-}
-
-// Where an entry meets two cache lines of columns. Only one thread sorts, while many could share out columns that don't
-// lie together.
-bool gains_by_sorting(bool by_rows, int64_t columns, int64_t element) {
-  return ozr_serv_get_max_threads() == 1 ? columns * element >= 96 : by_rows && columns * element > 192;
+  return entries >= 10 * m && (columns > 1 || is_mirrored(code));
 }
 
 }  // namespace
@@ -50,8 +42,8 @@ void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* 
             const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
             const T* beta) {
   if (*alpha != T(0) && gains_by_rows(code, *m, *n, *k, *nnz)) {
-    TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
-    if (a || (gains_by_sorting(by_rows, *n, sizeof(T)) && a.sort()))
+    const TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
+    if (a)
       return csr_mm(code, base, by_rows, m, n, k, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc,
                     beta);
   }
