@@ -142,8 +142,8 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const auto is_banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
-  // Triples by columns are read by each thread for the columns that it takes, and that is most of the work for a few.
-  const bool is_read_most = !by_rows && !Matrix::line_is_row && columns <= at_once;
+  // By columns each thread reads all entries for those that it takes, and that is most of the work for a few.
+  const bool is_read_most = !by_rows && columns <= at_once;
   if (2 * pieces > threads && !long_lines && !is_read_most && !(by_rows && is_banded())) return false;
   const int64_t times = plan.own && plan.mirrored ? 2 : 1, most = (pieces + threads - 1) / threads * together;
   const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };

@@ -217,9 +217,13 @@ TEST(FusedDrivers, RefinementGoesOnWithTheFactorOfANearMatrix) {
   EXPECT_LT(c.params[OZR_SOLVER_STEPS_TAKEN], 10);
   EXPECT_LT(a.backward_error(c.b, c.x) * DBL_EPSILON, 1e-9);
 
-  c.x = c.b;
-  const Switch fail(&core::Switches::fail_allocation, int64_t{1});
-  EXPECT_EQ(c.call("iter_ref_par_nrhs", 0), OZR_SOLVER_NO_MEMORY);
+  int64_t status = 0;  // the products before its own arrays do without memory
+  for (int64_t allocation = 1; allocation < 9 && status == 0; ++allocation) {
+    c.x = c.b;
+    const Switch fail(&core::Switches::fail_allocation, allocation);
+    status = c.call("iter_ref_par_nrhs", 0);
+  }
+  EXPECT_EQ(status, OZR_SOLVER_NO_MEMORY);
   EXPECT_EQ(c.x, c.b);
 }
 
