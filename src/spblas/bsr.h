@@ -51,19 +51,17 @@ class Bsr : public Shape {
 
   template <class F>
   OZR_INLINE void entries(int64_t line, F f) const {
-    const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;
-    const T* from = val_ + r * down_column_;
-    for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
-      const int64_t block_column = indx_[p] - base_, band = block_column - block_row;
-      if (band < lowest_ || band > highest_) continue;
-      const T* v = from + p * lb_ * lb_;
-      const int64_t j = block_column * lb_;
-      for (int64_t c = 0; c < lb_; ++c, v += along_row_) {
-        // Or vectors also load what follows the last block, and take long to begin.
-        if constexpr (std::is_same_v<T, cfloat>) asm("" : "+r"(v));
-        f(j + c, *v);
-      }
-    }
+    in_blocks(
+        line, [&](int64_t, auto entries) __attribute__((always_inline)) { entries(f); });
+  }
+  // Those in blocks below (or above) the diagonal ones go to `inside`, those in these to `any`.
+  template <class F, class G>
+  OZR_INLINE void entries_beside(bool below, int64_t line, F inside, G any) const {
+    in_blocks(
+        line, [&](int64_t band, auto entries) __attribute__((always_inline)) {
+          if (band == 0) entries(any);
+          else if ((band < 0) == below) entries(inside);
+        });
   }
 
   template <class F>
@@ -106,6 +104,27 @@ class Bsr : public Shape {
   }
 
  private:
+  // Calls f(distance from the diagonal, entries) for the blocks of a line, and entries(g) calls g(column, value).
+  template <class F>
+  OZR_INLINE void in_blocks(int64_t line, F f) const {
+    const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;
+    const T* from = val_ + r * down_column_;
+    for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
+      const int64_t block_column = indx_[p] - base_, band = block_column - block_row;
+      if (band < lowest_ || band > highest_) continue;
+      f(
+          band, [&](auto g) __attribute__((always_inline)) {
+            const T* v = from + p * lb_ * lb_;
+            const int64_t j = block_column * lb_;
+            for (int64_t c = 0; c < lb_; ++c, v += along_row_) {
+              // Or vectors also load what follows the last block, and take long to begin.
+              if constexpr (std::is_same_v<T, cfloat>) asm("" : "+r"(v));
+              g(j + c, *v);
+            }
+          });
+    }
+  }
+
   Range blocks_of(int64_t row) const { return {pntrb_[row] - pntrb_[0], pntre_[row] - pntrb_[row]}; }
 
   template <class Plan>
@@ -129,7 +148,8 @@ class Bsr : public Shape {
           if (indx_[p] - base_ == i) sum += v[p * lb_ * lb_];
         return conjugate(sum);
       };
-      if (!spread) beside.template sum_block_row<0>(rest, false, along_row_ == 1, i, blocks, y, y);
+      const bool has_others = blocks.count > 1 || first == last;
+      if (!spread && has_others) beside.template sum_block_row<0>(rest, false, along_row_ == 1, i, blocks, y, y);
       T* const to = y + i * lb_;
       for (int64_t k = 0; k < lb_; ++k) {
         const int64_t r = forward ? k : lb_ - 1 - k;
@@ -138,7 +158,7 @@ class Bsr : public Shape {
           value -= (spread ? on_diagonal(c, r) : on_diagonal(r, c)) * to[c];
         to[r] = code.diagonal == 'u' ? value : value / on_diagonal(r, r);
       }
-      if (spread) beside.template spread_block_row<0>(rest, along_row_ == 1, i, blocks, y, y);
+      if (spread && has_others) beside.template spread_block_row<0>(rest, along_row_ == 1, i, blocks, y, y);
     }
   }
 
@@ -154,8 +174,7 @@ class Bsr : public Shape {
   OZR_INLINE void multiply_block_row(const Plan& plan, bool apart, bool by_rows, int64_t i, const T* x, T* y) const {
     const Range blocks = blocks_of(i);
     if (plan.own) sum_block_row<size>(plan, apart, by_rows, i, blocks, x, y);
-    if (plan.mirrored) spread_block_row<size>(plan, by_rows, i, blocks, x, y);
-    if (!plan.whole) add_diagonal_blocks<size>(plan, by_rows, i, blocks, x + i * lb_, y + i * lb_);
+    if (plan.mirrored || !plan.whole) spread_block_row<size>(plan, by_rows, i, blocks, x, y);
   }
 
   template <int size, class Plan>
@@ -170,21 +189,26 @@ class Bsr : public Shape {
     add_blocks(blocks, lb, by_rows, val_, x, column, plan.own_factor, plan.conjugate_own, give);
   }
 
+  // What counts mirrored, and the triangles within the blocks on the diagonal.
   template <int size, class Plan>
   OZR_INLINE void spread_block_row(const Plan& plan, bool by_rows, int64_t i, Range blocks, const T* x, T* y) const {
     const int64_t lb = size ? size : lb_;
-    for (int64_t p = blocks.first; p < blocks.end(); ++p)
-      if (const int64_t j = whole_block(plan, lb, i, p); j >= 0)
+    for (int64_t p = blocks.first; p < blocks.end(); ++p) {
+      const int64_t j = whole_block(plan, lb, i, p);
+      if (j >= 0 && plan.mirrored)
         add_blocks(
             {p, 1}, lb, !by_rows, val_, x, [i](int64_t) { return i; }, plan.mirrored_factor,
             plan.conjugate_mirrored, [&](int64_t c, T sum) __attribute__((always_inline)) { y[j * lb + c] += sum; });
+      else if (j < 0 && !plan.whole && indx_[p] - base_ == i && lowest_ <= 0 && highest_ >= 0)
+        add_diagonal_block(plan, lb, by_rows, val_ + p * lb * lb, x + i * lb, y + i * lb);
+    }
+    for (int64_t r = 0; plan.ones && r < lb; ++r) y[i * lb + r] += plan.own_factor * x[i * lb + r];
   }
 
-  // What the triangles within these blocks give.
-  template <int size, class Plan>
-  OZR_INLINE void add_diagonal_blocks(const Plan& plan, bool by_rows, int64_t i, Range blocks, const T* x, T* y) const {
-    const int64_t lb = size ? size : lb_;
-    const auto add = [&](const T* block, bool by_rows, bool below, bool diagonal, T factor, Conjugation<T> conjugate)
+  template <class Plan>
+  OZR_INLINE static void add_diagonal_block(const Plan& plan, int64_t lb, bool by_rows, const T* block, const T* x,
+                                            T* y) {
+    const auto add = [&](bool by_rows, bool below, bool diagonal, T factor, Conjugation<T> conjugate)
         __attribute__((always_inline)) {
       for (int64_t r = 0; r < lb; ++r) {
         T sum = 0;
@@ -194,14 +218,8 @@ class Bsr : public Shape {
       }
     };
     const bool below = plan.side > 0, diagonal = plan.stored_diagonal;
-    for (int64_t p = blocks.first; p < blocks.end(); ++p) {
-      if (indx_[p] - base_ != i || lowest_ > 0 || highest_ < 0) continue;
-      const T* const block = val_ + p * lb * lb;
-      if (plan.own) add(block, by_rows, below, diagonal, plan.own_factor, plan.conjugate_own);
-      if (plan.mirrored)
-        add(block, !by_rows, !below, diagonal && !plan.own, plan.mirrored_factor, plan.conjugate_mirrored);
-    }
-    for (int64_t r = 0; plan.ones && r < lb; ++r) y[r] += plan.own_factor * x[r];
+    if (plan.own) add(by_rows, below, diagonal, plan.own_factor, plan.conjugate_own);
+    if (plan.mirrored) add(!by_rows, !below, diagonal && !plan.own, plan.mirrored_factor, plan.conjugate_mirrored);
   }
 
   int64_t lb_, along_row_, down_column_, base_, lowest_, highest_;

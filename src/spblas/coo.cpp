@@ -29,10 +29,11 @@ constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || code.type == 'a'; }
 
 // Whether a product is quicker as compressed rows, which meet each row of the result once: where rows are long, but for
-// one vector, unless entries also count mirrored. The two disagree on triangles that aren't square.
-bool gains_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
+// one vector, or two with a triangle, unless entries also count mirrored. The two disagree on triangles that aren't
+// square.
+bool is_quicker_by_rows(Code code, int64_t m, int64_t columns, int64_t k, int64_t entries) {
   if (!code.type || code.type == 'd' || code.identity() || (code.type != 'g' && m != k)) return false;
-  return entries >= 10 * m && (columns > 1 || is_mirrored(code));
+  return entries >= 10 * m && (is_mirrored(code) || columns > (code.type == 'g' ? 1 : 2));
 }
 
 }  // namespace
@@ -41,7 +42,7 @@ template <class T, class I>
 void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
             const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
             const T* beta) {
-  if (*alpha != T(0) && gains_by_rows(code, *m, *n, *k, *nnz)) {
+  if (*alpha != T(0) && is_quicker_by_rows(code, *m, *n, *k, *nnz)) {
     const TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
     if (a)
       return csr_mm(code, base, by_rows, m, n, k, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc,

@@ -476,8 +476,8 @@ void product_of_blocks(const Plan<T>& plan, const Matrix& a, Range lines, int co
 template <class T, class Matrix, class X, class Y>
 void add_ones(const Plan<T>& plan, const Matrix& a, Range rows, Range columns, X x, Y y) {
   if (Matrix::line_is_row || !plan.ones) return;
-  for (int64_t c = columns.first; c < columns.end(); ++c)
-    for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y.row(i)[c] += plan.own_factor * x(i, c);
+  const Range own{rows.first, std::max<int64_t>(std::min(rows.end(), a.order()) - rows.first, 0)};
+  scaled_lines<Into::add, T>(plan.own_factor, lines_of(x, own, columns), lines_of(y, own, columns));
 }
 
 // Whether the lines reach for rows of x near their own. A few of them tell.
@@ -511,9 +511,10 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
     if constexpr (!Matrix::line_is_row && by_rows) {
       const auto from = x.from_column(columns.first);
       const auto to = y.from_column(columns.first);
-      if (columns.count == 2) a.add_columns(plan, part, Columns<2>(), from, to);
-      else if (columns.count == line) a.add_columns(plan, part, Columns<line>(), from, to);
-      else a.add_columns(plan, part, AnyColumns{static_cast<int>(columns.count)}, from, to);
+      const auto add = [&](auto width) { a.add_columns(plan, part, width, from, to); };
+      if (columns.count <= 3) with_fixed<3>(columns.count, add);
+      else if (columns.count == line) add(Columns<line>());
+      else add(AnyColumns{static_cast<int>(columns.count)});
     } else
       for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
         const auto from = x.from_column(c);

@@ -167,6 +167,7 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
     return column_by_column({0, a.lines()});
   }
   const int ran = run_hot_team(threads, [&](Team team) {
+    if (code.type == 'd') return multiply_diagonal(plan, a, a.cut(team.size, team.rank), all, x, y);
     shares[team.rank].multiply(plan, a, a.cut(team.size, team.rank), x, y, columns);
     if (!plan.mirrored) return;
     team.barrier();

@@ -45,6 +45,11 @@ class Skyline : public Shape {
     const int64_t count = only_diagonal_ ? 0 : std::min(stored - 1, i);
     return {i - count, count, val_ + end - 1 - count, val_[end - 1]};
   }
+  // Of a mere diagonal.
+  template <class F>
+  void entries(int64_t i, F f) const {
+    if (const int64_t end = before(i + 1); end > before(i)) f(i, val_[end - 1]);
+  }
   int64_t first_column(Range rows) const {
     int64_t first = rows.first;
     for (int64_t i = rows.first, end = before(i); i < rows.end(); ++i) {

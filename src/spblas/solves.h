@@ -39,10 +39,11 @@ template <bool spread, bool below, class T, class Matrix>
 // one gathers what is known into the next row, the transposed one spreads each new row over the rest. `loops` hold the
 // columns of a row (together.h), which lie together; the first rows are `done`.
 template <bool spread, class Loops, class T, class Matrix>
-OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix& a, T* y, int64_t ld, int64_t done = 0) {
+OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, int64_t ld, int64_t done = 0) {
   const bool below = code.triangle == 'l', ones = code.diagonal == 'u', forward = below != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const int64_t n = a.lines();
+  bool tries = done == 0;
   for (int64_t step = done; step < n; ++step) {
     const int64_t i = forward ? step : n - 1 - step;
     const Range triangle = below ? Range{0, i} : Range{i + 1, n - i - 1};
@@ -51,17 +52,34 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix& a, T* y, 
     const auto give = [&](int64_t j, T v) __attribute__((always_inline)) {
       loops.add(y + j * ld, loops.times(-conjugate(v), value));
     };
+    const auto take = [&](int64_t j, T v) __attribute__((always_inline)) {
+      loops.subtract(value, conjugate(v), y + j * ld);
+    };
+    const auto each = [&](auto inside, auto any) __attribute__((always_inline)) {
+      if constexpr (HasBlocks<Matrix>) a.entries_beside(below, i, inside, any);
+      else a.entries(i, any);
+    };
     const T* stored = nullptr;
     Range side{};
     bool ascends = false;  // entries of such rows take no test
-    if constexpr (spread && requires { a.base(); }) ascends = a.find_side(below, i, stored, side);
-    if (ascends) diagonal = *stored;
-    else if (!spread || !ones)
-      a.entries(
-          i, [&](int64_t j, T v) __attribute__((always_inline)) {
+    if constexpr (requires { a.base(); }) {
+      const auto take_stored = [&](int64_t j, T v) __attribute__((always_inline)) { take(j - a.base(), v); };
+      if constexpr (spread) ascends = !ones && a.find_side(below, i, stored, side);
+      else if (tries) {
+        tries = below ? a.template ascending_entries<true>(i, stored, take_stored)
+                      : a.template ascending_entries<false>(i, stored, take_stored);
+        ascends = tries = tries && (ones || stored);
+        if (!ascends) value = loops.load(y + i * ld);
+      }
+    }
+    if (ascends) diagonal = stored ? *stored : T(0);
+    else if (!spread)
+      each(
+          take, [&](int64_t j, T v) __attribute__((always_inline)) {
             if (i == j) diagonal += v;
-            else if (!spread && holds(triangle, j)) loops.subtract(value, conjugate(v), y + j * ld);
+            else if (holds(triangle, j)) take(j, v);
           });
+    else if (!ones) diagonal = Diagonal<T>(a, i).sum;
     if (!ones) value = loops.divided(value, conjugate(diagonal));
     loops.store(y + i * ld, value);
     if constexpr (spread && requires { a.base(); })
@@ -69,8 +87,8 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix& a, T* y, 
         a.stored_entries(
             side, [&](int64_t j, T v) __attribute__((always_inline)) { give(j - a.base(), v); });
     if (spread && !ascends)
-      a.entries(
-          i, [&](int64_t j, T v) __attribute__((always_inline)) {
+      each(
+          give, [&](int64_t j, T v) __attribute__((always_inline)) {
             if (holds(triangle, j)) give(j, v);
           });
   }

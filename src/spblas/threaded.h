@@ -341,8 +341,7 @@ void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T
       copy_scaled(alpha, b, y, a.order(), mine);
       return solve_diagonal(code, a, mine, y);
     }
-    const int64_t least = by_rows ? 2 : 3;  // two that lie apart take no longer one after the other
-    solve_together(alpha, b, y, a.order(), mine, least, together, apart);
+    solve_together(alpha, b, y, a.order(), mine, 2, together, apart);
   });
 }
 

@@ -34,9 +34,10 @@ void copy_back(const T* copy, int64_t step, int64_t rows, int64_t columns, View<
   else rows_to_columns<Into::set>(copy, step, rows, columns, y.data, y.ld);
 }
 
-// y := solved alpha*b for these columns. together(width, data, ld) solves two of them in place, or a cache line full,
-// which lie in rows. Where they don't, copies do, which zeros fill up. Single ones, fewer than `least`, and all without
-// memory for copies or on old processors, are solved where they lie by apart(columns, y).
+// y := solved alpha*b for these columns. together(width, data, ld) solves so many of them in place that they fill half
+// a cache line, one, or two with double precision, and lie in rows. Where they don't, copies do, which zeros fill up.
+// Single ones, fewer than `least`, and all without memory for copies or on old processors, are solved where they lie by
+// apart(columns, y).
 template <class T, bool by_rows, class F, class G>
 void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<T, by_rows>& y, int64_t rows,
                     Range columns, int64_t least, const F& together, const G& apart) {
@@ -56,11 +57,15 @@ void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<
     copy_back(copy.data(), width, rows, count, to);
     return true;
   };
-  constexpr int line = line_columns<T>;
+  constexpr int line = line_columns<T>, widest = is_complex<T> ? line : 16;
   int64_t c = columns.first;
-  for (int64_t left; (left = columns.end() - c) >= least && vector_bytes() > 16; c += std::min<int64_t>(left, line))
-    if (!(left > 2 ? solve_some(Columns<line>(), c, std::min<int64_t>(left, line)) : solve_some(Columns<2>(), c, left)))
+  for (int64_t count; columns.end() - c >= least && vector_bytes() > 16; c += count) {
+    count = std::min<int64_t>(columns.end() - c, widest);
+    if (!(count <= line / 2 ? solve_some(Columns<line / 2>(), c, count)
+          : count <= line   ? solve_some(Columns<line>(), c, count)
+                            : solve_some(Columns<widest>(), c, count)))
       break;
+  }
   if (c == columns.end()) return;
   const auto to = y.from_column(c);
   copy_scaled(alpha, b.from_column(c), to, rows, {0, columns.end() - c});
