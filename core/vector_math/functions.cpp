@@ -283,6 +283,11 @@ struct power {
     return true;
   }
 };
+// Roots of complex numbers, which have a function of their own.
+struct root : power {
+  template <class T>
+  static constexpr bool one_by_one = true;
+};
 // Those of real numbers that plain arithmetic gives, beside squares and cubes.
 struct common_power : power {
   static constexpr float nanoseconds = 0.2f;
@@ -495,8 +500,11 @@ void run(int32_t n, const Input* input, A... others) {
     const auto& [step, exponent, result, result_step] = std::tie(others...);
     if (exponent == Input(2)) return run<operation::multiply>(n, input, step, input, step, result, result_step);
     if (exponent == Input(3)) return run<operation::cube>(n, input, step, input, step, result, result_step);
-    if constexpr (!ozr::is_complex<Input>)
+    if constexpr (!ozr::is_complex<Input>) {
       if (operation::common_power::is(exponent)) return run<operation::common_power>(n, input, others...);
+    } else if (exponent == Input(0.5)) {
+      return run<operation::root>(n, input, others...);
+    }
   }
   constexpr float for_input = ozr::is_complex<Input> && !is_arithmetic<Operation> ? 2.5f : sizeof(Input) / 8.0f;
   constexpr float nanoseconds = one_by_one<Operation, Input> ? 50 : Operation::nanoseconds * for_input;
