@@ -210,7 +210,7 @@ struct SkylineFormat : BlockLetters {
   template <class T, class I>
   static void multiply(Code code, int, bool, const I* m, const I* n, const I* k, const T* alpha, const T* val,
                        const I* pntr, const I*, const I*, const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
-    if (*m == 0 || *n == 0 || *k == 0) return;
+    if (*m < 1 || *n < 1 || *k < 1) return;
     const bool lower = code.triangle == 'l';
     if (!lower) code = of_transpose(code);
     multiply_skyline(code, Skyline<T>(code, lower ? *m : *k, lower ? *k : *m, val, pntr), *alpha,
@@ -219,7 +219,7 @@ struct SkylineFormat : BlockLetters {
   template <class T, class I>
   static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* pntr, const I*,
                     const I*, const T* b, const I* ldb, T* c, const I* ldc) {
-    if (*m == 0) return;
+    if (*m < 1) return;
     if (code.triangle != 'l') code = of_transpose(code);
     solve_skyline(code, Skyline<T>(code, *m, *m, val, pntr), *alpha, View<const T, false>{b, *ldb},
                   View<T, false>{c, *ldc}, *n);

@@ -199,18 +199,18 @@ TEST(Sparse, NoRows) {
   const double* const val = nullptr;
   for (const char* descr : {"TLNC", "TUNF", "TLUF", "DLNC"})
     for (const char* op : {"N", "T"})
-      for (const int64_t n : {0, 1, 5}) {
-        SCOPED_TRACE(::testing::Message() << op << descr << n);
+      for (const auto& [m, n] : {std::array<int64_t, 2>{0, 0}, {0, 1}, {0, 5}, {-1, 1}, {-1, 5}}) {
+        SCOPED_TRACE(::testing::Message() << op << descr << m << " " << n);
         std::vector<double> y(k * std::max<int64_t>(n, 1), 7), expected = y;
         double* const c = y.data();
         const int64_t ld = std::max<int64_t>(n, 1);
-        entry::csrsm(op, &none, &n, &one, descr, val, index, index, index, c, &ld, c, &ld);
-        entry::cscsm(op, &none, &n, &one, descr, val, index, index, index, c, &ld, c, &ld);
-        entry::bsrsm(op, &none, &n, &lb, &one, descr, val, index, index, index, c, &ld, c, &ld);
-        entry::coosm(op, &none, &n, &one, descr, val, index, index, &none, c, &ld, c, &ld);
-        entry::diasm(op, &none, &n, &one, descr, val, &none, index, &none, c, &ld, c, &ld);
-        entry::skysm(op, &none, &n, &one, descr, val, index, c, &ld, c, &ld);
-        entry::bsrsv(op, &none, &lb, &one, descr, val, index, index, index, c, c);
+        entry::csrsm(op, &m, &n, &one, descr, val, index, index, index, c, &ld, c, &ld);
+        entry::cscsm(op, &m, &n, &one, descr, val, index, index, index, c, &ld, c, &ld);
+        entry::bsrsm(op, &m, &n, &lb, &one, descr, val, index, index, index, c, &ld, c, &ld);
+        entry::coosm(op, &m, &n, &one, descr, val, index, index, &none, c, &ld, c, &ld);
+        entry::diasm(op, &m, &n, &one, descr, val, &none, index, &none, c, &ld, c, &ld);
+        entry::skysm(op, &m, &n, &one, descr, val, index, c, &ld, c, &ld);
+        entry::bsrsv(op, &m, &lb, &one, descr, val, index, index, index, c, c);
         EXPECT_EQ(y, expected);
       }
   std::vector<double> y(k, 7);  // the result of the transpose has rows
