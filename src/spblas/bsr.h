@@ -100,7 +100,13 @@ class Bsr : public Shape {
   // diagonal.
   template <class Plan>
   [[gnu::noinline]] void solve_blocks(Code code, const Plan& rest, T* y) const {
-    with_vectors<16, 32>([=, a = *this, rest = rest]<int> { a.solve_block_rows(code, rest, y); });
+    with_vectors<16, 32>([=, a = *this, rest = rest]<int bytes> {
+      switch (bytes > 16 ? a.lb_ : 0) {
+        case 2: return a.template solve_block_rows<2>(code, rest, y);
+        case 3: return a.template solve_block_rows<3>(code, rest, y);
+        default: a.template solve_block_rows<0>(code, rest, y);
+      }
+    });
   }
 
  private:
@@ -127,7 +133,7 @@ class Bsr : public Shape {
 
   Range blocks_of(int64_t row) const { return {pntrb_[row] - pntrb_[0], pntre_[row] - pntrb_[row]}; }
 
-  template <class Plan>
+  template <int size, class Plan>
   OZR_INLINE void solve_block_rows(Code code, const Plan& rest, T* y) const {
     Bsr beside = *this;
     if (code.triangle == 'l') beside.highest_ = std::min<int64_t>(highest_, -1);
@@ -149,7 +155,7 @@ class Bsr : public Shape {
         return conjugate(sum);
       };
       const bool has_others = blocks.count > 1 || first == last;
-      if (!spread && has_others) beside.template sum_block_row<0>(rest, false, along_row_ == 1, i, blocks, y, y);
+      if (!spread && has_others) beside.template sum_block_row<size>(rest, false, along_row_ == 1, i, blocks, y, y);
       T* const to = y + i * lb_;
       for (int64_t k = 0; k < lb_; ++k) {
         const int64_t r = forward ? k : lb_ - 1 - k;
@@ -158,7 +164,7 @@ class Bsr : public Shape {
           value -= (spread ? on_diagonal(c, r) : on_diagonal(r, c)) * to[c];
         to[r] = code.diagonal == 'u' ? value : value / on_diagonal(r, r);
       }
-      if (spread && has_others) beside.template spread_block_row<0>(rest, along_row_ == 1, i, blocks, y, y);
+      if (spread && has_others) beside.template spread_block_row<size>(rest, along_row_ == 1, i, blocks, y, y);
     }
   }
 

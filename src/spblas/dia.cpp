@@ -204,7 +204,7 @@ void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, fa
       copy_scaled(alpha, b, y, a.order(), mine);
       const bool spread = code.op == 't' || code.op == 'c';
       for (int64_t c = mine.first; c < mine.end(); ++c)
-        spread ? solve_column<true>(code, a, &y(0, c), 1, 0) : solve_column<false>(code, a, &y(0, c), 1, 0);
+        spread ? solve_column<true>(code, a, &y(0, c)) : solve_column<false>(code, a, &y(0, c));
       return;
     }
     const auto together = [&]<int width>(Columns<width>, T* data, int64_t) {

@@ -6,44 +6,51 @@
 
 namespace ozr::spblas {
 
-// The rows of solve_vector, as long as they ascend: these take no test for each entry. Returns how many that were.
-template <bool spread, bool below, class T, class Matrix>
-[[gnu::noinline]] int64_t solve_ascending(Code code, const Matrix a, T* const y) {
+// The rows of a solve, as long as they ascend: these take no test for each entry. Returns how many that were. `loops`
+// hold the columns of a row (together.h), which lie together.
+template <bool spread, bool below, class Loops, class T, class Matrix, class Distance>
+OZR_INLINE int64_t solve_ascending(const Loops loops, Code code, const Matrix a, T* const y, Distance ld) {
   constexpr bool forward = below != spread;
   const bool ones = code.diagonal == 'u';
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const int64_t n = a.lines();
-  T* stored = y - a.base();  // for indices as they are
-  asm("" : "+r"(stored));    // or the base is subtracted from each one after all
+  T* stored = y - a.base() * ld;  // for indices as they are
+  asm("" : "+r"(stored));         // or the base is subtracted from each one after all
   for (int64_t step = 0; step < n; ++step) {
     const int64_t i = forward ? step : n - 1 - step;
     const T* diagonal = nullptr;
     Range side{};
     if constexpr (spread)
       if (!a.find_side(below, i, diagonal, side)) return step;
-    T value = y[i];
+    auto value = loops.load(y + i * ld);
     if constexpr (!spread) {
-      const auto gather = [&](int64_t j, T v) __attribute__((always_inline)) { value -= conjugate(v) * stored[j]; };
-      if (!a.template ascending_entries<below>(i, diagonal, gather) || (!ones && !diagonal)) return step;
+      const auto take = [&](int64_t j, T v) __attribute__((always_inline)) {
+        loops.subtract(value, conjugate(v), stored + j * ld);
+      };
+      if (!a.template ascending_entries<below>(i, diagonal, take) || (!ones && !diagonal)) return step;
     }
-    if (!ones) value = value / conjugate(*diagonal);
-    y[i] = value;
+    if (!ones) value = loops.divided(value, conjugate(*diagonal));
+    loops.store(y + i * ld, value);
     if constexpr (spread)
       a.stored_entries(
-          side, [&](int64_t j, T v) __attribute__((always_inline)) { stored[j] -= conjugate(v) * value; });
+          side, [&](int64_t j, T v)
+                    __attribute__((always_inline)) { loops.add(stored + j * ld, loops.times(-conjugate(v), value)); });
   }
   return n;
 }
 
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
-// one gathers what is known into the next row, the transposed one spreads each new row over the rest. `loops` hold the
-// columns of a row (together.h), which lie together; the first rows are `done`.
-template <bool spread, class Loops, class T, class Matrix>
-OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, int64_t ld, int64_t done = 0) {
+// one gathers what is known into the next row, the transposed one spreads each new row over the rest.
+template <bool spread, class Loops, class T, class Matrix, class Distance>
+OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, Distance ld) {
   const bool below = code.triangle == 'l', ones = code.diagonal == 'u', forward = below != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const int64_t n = a.lines();
-  bool tries = done == 0;
+  int64_t done = 0;
+  if constexpr (requires { a.base(); })
+    if (!spread || !ones)
+      done = below ? solve_ascending<spread, true>(loops, code, a, y, ld)
+                   : solve_ascending<spread, false>(loops, code, a, y, ld);
   for (int64_t step = done; step < n; ++step) {
     const int64_t i = forward ? step : n - 1 - step;
     const Range triangle = below ? Range{0, i} : Range{i + 1, n - i - 1};
@@ -59,21 +66,7 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, i
       if constexpr (HasBlocks<Matrix>) a.entries_beside(below, i, inside, any);
       else a.entries(i, any);
     };
-    const T* stored = nullptr;
-    Range side{};
-    bool ascends = false;  // entries of such rows take no test
-    if constexpr (requires { a.base(); }) {
-      const auto take_stored = [&](int64_t j, T v) __attribute__((always_inline)) { take(j - a.base(), v); };
-      if constexpr (spread) ascends = !ones && a.find_side(below, i, stored, side);
-      else if (tries) {
-        tries = below ? a.template ascending_entries<true>(i, stored, take_stored)
-                      : a.template ascending_entries<false>(i, stored, take_stored);
-        ascends = tries = tries && (ones || stored);
-        if (!ascends) value = loops.load(y + i * ld);
-      }
-    }
-    if (ascends) diagonal = stored ? *stored : T(0);
-    else if (!spread)
+    if (!spread)
       each(
           take, [&](int64_t j, T v) __attribute__((always_inline)) {
             if (i == j) diagonal += v;
@@ -82,11 +75,7 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, i
     else if (!ones) diagonal = Diagonal<T>(a, i).sum;
     if (!ones) value = loops.divided(value, conjugate(diagonal));
     loops.store(y + i * ld, value);
-    if constexpr (spread && requires { a.base(); })
-      if (ascends)
-        a.stored_entries(
-            side, [&](int64_t j, T v) __attribute__((always_inline)) { give(j - a.base(), v); });
-    if (spread && !ascends)
+    if (spread)
       each(
           give, [&](int64_t j, T v) __attribute__((always_inline)) {
             if (holds(triangle, j)) give(j, v);
@@ -95,9 +84,9 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, i
 }
 
 // The same for one column, whose elements lie a `step` apart.
-template <bool spread, class T, class Matrix>
-[[gnu::noinline]] void solve_column(Code code, const Matrix& a, T* y, int64_t step, int64_t done) {
-  solve_loop<spread>(OneVector<T>(), code, a, y, step, done);
+template <bool spread, class T, class Matrix, class Distance = std::integral_constant<int64_t, 1>>
+[[gnu::noinline]] void solve_column(Code code, const Matrix& a, T* y, Distance step = {}) {
+  solve_loop<spread>(OneVector<T>(), code, a, y, step);
 }
 
 // The same for some columns, whose rows lie `ld` apart.
@@ -176,18 +165,12 @@ void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> 
 // The same for one vector, where columns lie apart.
 template <class T, class Matrix>
 void solve_vector(Code code, const Matrix& a, T* y) {
-  const bool spread = code.op == 't' || code.op == 'c', below = code.triangle == 'l';
+  const bool spread = code.op == 't' || code.op == 'c';
   if constexpr (HasBlocks<Matrix>) {
     a.solve_blocks(code, Plan<T>({code.op}, T(-1), T(1)), y);
   } else {
     if (!spread && in_no_order(a)) return solve_uneven(code, a, y);
-    int64_t done = 0;
-    if constexpr (requires { a.base(); }) {
-      if (!spread) done = below ? solve_ascending<false, true>(code, a, y) : solve_ascending<false, false>(code, a, y);
-      else if (code.diagonal != 'u')
-        done = below ? solve_ascending<true, true>(code, a, y) : solve_ascending<true, false>(code, a, y);
-    }
-    spread ? solve_column<true>(code, a, y, 1, done) : solve_column<false>(code, a, y, 1, done);
+    spread ? solve_column<true>(code, a, y) : solve_column<false>(code, a, y);
   }
 }
 

@@ -333,7 +333,7 @@ void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T
     for (int64_t c = 0; c < left; ++c) {
       T* const column = &to(0, c);
       if constexpr (!by_rows) solve_vector(code, a, column);
-      else spread ? solve_column<true>(code, a, column, to.ld, 0) : solve_column<false>(code, a, column, to.ld, 0);
+      else spread ? solve_column<true>(code, a, column, to.ld) : solve_column<false>(code, a, column, to.ld);
     }
   };
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
