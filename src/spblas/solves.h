@@ -31,12 +31,45 @@ OZR_INLINE int64_t solve_ascending(const Loops loops, Code code, const Matrix a,
     }
     if (!ones) value = loops.divided(value, conjugate(*diagonal));
     loops.store(y + i * ld, value);
-    if constexpr (spread)
-      a.stored_entries(
-          side, [&](int64_t j, T v)
-                    __attribute__((always_inline)) { loops.add(stored + j * ld, loops.times(-conjugate(v), value)); });
+    const auto give = [&](int64_t j, T v) __attribute__((always_inline)) {
+      loops.add(stored + j * ld, loops.times(-conjugate(v), value));
+    };
+    if constexpr (spread) a.stored_entries(side, give);
   }
   return n;
+}
+
+// Solves the rows that are left of one vector, where entries come in no order. Wrong guesses would cost more than the
+// sums, so no branch depends on it: what doesn't count meets a zero.
+template <class T, class Matrix, class Distance>
+[[gnu::noinline]] void solve_uneven(Code code, const Matrix a, T* y, Distance ld, int64_t done) {
+  const bool forward = code.triangle == 'l', ones = code.diagonal == 'u';
+  const Conjugation<T> conjugate(code.op == 's');
+  const int64_t n = a.lines();
+  for (int64_t step = done; step < n; ++step) {
+    const int64_t i = forward ? step : n - 1 - step;
+    const Range triangle = forward ? Range{0, i} : Range{i + 1, n - i - 1};
+    const T right = std::exchange(y[i * ld], T(0));
+    T value = right;
+    const T* diagonal = nullptr;
+    int64_t count = 0;
+    a.entries(
+        i, [&](int64_t j, const T& v) __attribute__((always_inline)) {
+          int64_t from = holds(triangle, j) ? j : i;
+          asm("" : "+r"(from));  // or the compiler makes a branch of it
+          value -= conjugate(v) * y[from * ld];
+          diagonal = i == j ? &v : diagonal;
+          count += i == j;
+        });
+    if (value != value) [[unlikely]] {  // perhaps the zero has met an infinity
+      value = right;
+      a.entries(i, [&](int64_t j, T v) {
+        if (holds(triangle, j)) value -= conjugate(v) * y[j * ld];
+      });
+    }
+    if (!ones) value = value / conjugate(count == 1 ? *diagonal : Diagonal<T>(a, i).sum);
+    y[i * ld] = value;
+  }
 }
 
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
@@ -51,6 +84,7 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, D
     if (!spread || !ones)
       done = below ? solve_ascending<spread, true>(loops, code, a, y, ld)
                    : solve_ascending<spread, false>(loops, code, a, y, ld);
+  if constexpr (!spread && Loops::width == 1 && requires { a.base(); }) return solve_uneven(code, a, y, ld, done);
   for (int64_t step = done; step < n; ++step) {
     const int64_t i = forward ? step : n - 1 - step;
     const Range triangle = below ? Range{0, i} : Range{i + 1, n - i - 1};
@@ -97,60 +131,6 @@ template <bool spread, int columns, class T, class Matrix>
       [=, a = a]<int bytes> { solve_loop<spread>(Vectors<std::min(bytes, row), T, columns>(), code, a, y, ld); });
 }
 
-// Whether rows have entries of both triangles in no order, so that the processor can't foresee which of them count. A
-// few rows tell. What few entries do is learned all the same.
-template <class Matrix>
-bool in_no_order(const Matrix& a) {
-  constexpr int64_t samples = 16, learned = 35000;
-  if (a.stored() < learned || a.lines() <= samples) return false;
-  int64_t mixed = 0, sorted = 0;
-  for (int64_t s = 0; s < samples; ++s) {
-    const int64_t i = s * (a.lines() - 1) / samples;
-    int64_t rises = 0, falls = 0, below = 0, above = 0, last = -1;
-    a.entries(i, [&](int64_t j, auto) {
-      if (last >= 0) ++(j > last ? rises : falls);
-      below += j<i, above += j> i;
-      last = j;
-    });
-    if (rises + falls > 1) ++(rises && falls && below && above ? mixed : sorted);
-  }
-  return mixed > sorted;
-}
-
-// The same for one vector where rows are in no order. Wrong guesses would cost more than the sums, so no branch depends
-// on it: what doesn't count meets a zero.
-template <class T, class Matrix>
-[[gnu::noinline]] void solve_uneven(Code code, const Matrix a, T* y) {
-  const bool forward = code.triangle == 'l', ones = code.diagonal == 'u';
-  const Conjugation<T> conjugate(code.op == 's');
-  const int64_t n = a.lines();
-  const T zero = 0;
-  const auto nothing = reinterpret_cast<uintptr_t>(&zero);
-  for (int64_t step = 0; step < n; ++step) {
-    const int64_t i = forward ? step : n - 1 - step;
-    const Range triangle = forward ? Range{0, i} : Range{i + 1, n - i - 1};
-    T value = y[i];
-    uintptr_t on_diagonal = 0, count = 0;
-    a.entries(
-        i, [&](int64_t j, const T& v) __attribute__((always_inline)) {
-          uintptr_t inside = -uintptr_t(holds(triangle, j)), here = -uintptr_t(i == j);
-          asm("" : "+r"(inside), "+r"(here));  // or the compiler makes branches of them
-          value -= conjugate(v) *
-                   *reinterpret_cast<const T*>(nothing + (inside & (reinterpret_cast<uintptr_t>(y + j) - nothing)));
-          on_diagonal |= here & reinterpret_cast<uintptr_t>(&v);
-          count -= here;
-        });
-    if (value != value) [[unlikely]] {  // perhaps the zero has met an infinity
-      value = y[i];
-      a.entries(i, [&](int64_t j, T v) {
-        if (holds(triangle, j)) value -= conjugate(v) * y[j];
-      });
-    }
-    if (!ones) value = value / conjugate(count == 1 ? *reinterpret_cast<const T*>(on_diagonal) : Diagonal<T>(a, i).sum);
-    y[i] = value;
-  }
-}
-
 // The same solves for a diagonal, which all columns read together.
 template <class T, class Matrix, bool by_rows>
 void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
@@ -169,7 +149,6 @@ void solve_vector(Code code, const Matrix& a, T* y) {
   if constexpr (HasBlocks<Matrix>) {
     a.solve_blocks(code, Plan<T>({code.op}, T(-1), T(1)), y);
   } else {
-    if (!spread && in_no_order(a)) return solve_uneven(code, a, y);
     spread ? solve_column<true>(code, a, y) : solve_column<false>(code, a, y);
   }
 }
