@@ -412,8 +412,11 @@ OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>&
       first += i * increment;
       if constexpr (std::is_const_v<E>) {
         if (increment == 1 && count == padded) return Block<E>{first, increment, first};
+        const auto pack = [=](int64_t step) __attribute__((always_inline)) {
 #pragma GCC unroll 4
-        for (int l = 0; l < count; ++l) room[l] = first[l * increment];
+          for (int l = 0; l < count; ++l) room[l] = first[l * step];
+        };
+        increment == 2 ? pack(2) : pack(increment);  // the parts of complex numbers
         std::fill(room + count, room + padded, room[count - 1]);
       }
       return Block<E>{first, increment, room};
