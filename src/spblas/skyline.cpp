@@ -193,8 +193,10 @@ void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false>
     for (int64_t c = 0; c < left; ++c)
       transposed ? solve_apart<true>(conjugate, ones, a, &to(0, c)) : solve_apart<false>(conjugate, ones, a, &to(0, c));
   };
-  share_solves(code, a, alpha, b, y, columns,
-               [&](Range mine) { solve_together(alpha, b, y, a.order(), mine, least_together(a), together, apart); });
+  share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
+    if (code.type == 'd') return solve_diagonal(code, a, alpha, b, y, mine);
+    solve_together(alpha, b, y, a.order(), mine, least_together(a), together, apart);
+  });
 }
 
 struct SkylineFormat : BlockLetters {

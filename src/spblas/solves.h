@@ -131,9 +131,11 @@ template <bool spread, int columns, class T, class Matrix>
       [=, a = a]<int bytes> { solve_loop<spread>(Vectors<std::min(bytes, row), T, columns>(), code, a, y, ld); });
 }
 
-// The same solves for a diagonal, which all columns read together.
+// Y := alpha * inverse(op(A)) * B for a diagonal, which all these columns read together.
 template <class T, class Matrix, bool by_rows>
-void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
+void solve_diagonal(Code code, const Matrix& a, const T& alpha, View<const T, by_rows> b, View<T, by_rows> y,
+                    Range columns) {
+  copy_scaled(alpha, b, y, a.order(), columns);
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   for (int64_t i = 0; i < a.lines(); ++i) {
     const T diagonal = conjugate(Diagonal<T>(a, i).sum);

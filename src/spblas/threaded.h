@@ -337,10 +337,7 @@ void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T
     }
   };
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    if (code.type == 'd') {
-      copy_scaled(alpha, b, y, a.order(), mine);
-      return solve_diagonal(code, a, mine, y);
-    }
+    if (code.type == 'd') return solve_diagonal(code, a, alpha, b, y, mine);
     solve_together(alpha, b, y, a.order(), mine, 2, together, apart);
   });
 }
