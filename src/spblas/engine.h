@@ -521,7 +521,7 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
         const auto to = y.from_column(c);
         if constexpr (!Matrix::line_is_row) return a.add_columns(plan, part, width, from, to);
         if constexpr (HasBlocks<Matrix> && !by_rows)
-          if (width == 1 || !is_complex<T> || plan.whole)  // complex entries of triangles had better meet several
+          if (width == 1 || !is_complex<T> || (plan.whole && plan.own))  // others had better meet several
             return product_of_blocks<apart>(plan, a, part, width, from, to);
         if constexpr (Matrix::line_is_row) product<apart>(plan, a, part, width, from, to);
       });
