@@ -142,15 +142,16 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const auto is_banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
-  // By columns each thread reads all entries for those that it takes, and that is most of the work for a few.
-  const bool is_read_most = !by_rows && columns <= at_once;
-  if (2 * pieces > threads && !long_lines && !is_read_most && !(by_rows && is_banded())) return false;
+  // By columns each thread reads all entries for those that it takes, which is most of the work for one or two. A few
+  // more are as well taken apart, unless threads keep next to nothing for each other.
+  const bool few = by_rows ? 2 * pieces <= threads : columns <= 2;
+  if (!long_lines && !few && !((by_rows || columns <= at_once) && is_banded())) return false;
   const int64_t times = plan.own && plan.mirrored ? 2 : 1, most = (pieces + threads - 1) / threads * together;
   const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
   const double one = alone(columns), regions = 12. * ((columns + at_once - 1) / at_once);
-  const double shared_out = by_rows        ? std::min(one, one * most / columns + same_lines)
-                            : is_read_most ? one
-                                           : alone(std::min(columns, most));
+  const double shared_out = by_rows              ? std::min(one, one * most / columns + same_lines)
+                            : columns <= at_once ? one
+                                                 : alone(std::min(columns, most));
   const double saved = shared_out - one / threads - regions;
   const double results = 1e-4 * sizeof(T) * length * columns;
   if (ozr_serv_get_dynamic() && (saved < 0 || (saved < results && !is_banded()))) return false;
