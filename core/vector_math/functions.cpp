@@ -275,9 +275,9 @@ struct power {
  private:
   // In double precision the size goes its own way, except near 1, where the logarithm is short and has more digits.
   static bool without_logarithm(const std::complex<double>& a, double exponent, std::complex<double>& r) {
-    const double square = std::norm(a);  // which may have left the range
-    if (!(square > 4 || square < 0.25) || a == 0.0) return false;
-    const double result = std::pow(std::abs(a), exponent);
+    const double square = std::norm(a), size = std::abs(a);  // which may both have left the range
+    if (!(square > 4 || square < 0.25) || !ordinary(size)) return false;
+    const double result = std::pow(size, exponent);
     if (!std::isfinite(result)) return false;
     r = std::polar(result, exponent * std::arg(a));
     return true;

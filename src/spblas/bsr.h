@@ -33,7 +33,8 @@ class Bsr : public Shape {
 
   int64_t lines() const { return order_; }
   int64_t stored() const {
-    return order_ < std::max<int64_t>(lb_, 1) ? 0 : (pntre_[order_ / lb_ - 1] - pntrb_[0]) * lb_ * lb_;
+    if (order_ < std::max<int64_t>(lb_, 1)) return 0;
+    return std::max<int64_t>(pntre_[order_ / lb_ - 1] - pntrb_[0], 0) * lb_ * lb_;  // the last row may lie first
   }
   int64_t row(int64_t line) const { return line; }
   Range cut(int64_t threads, int64_t rank) const {

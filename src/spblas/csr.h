@@ -38,7 +38,9 @@ class Csr : public Shape {
   }
 
   int64_t lines() const { return order_; }
-  int64_t stored() const { return order_ > 0 ? pntre_[order_ - 1] - pntrb_[0] : 0; }
+  int64_t stored() const {  // the last row may lie first
+    return order_ > 0 ? std::max<int64_t>(pntre_[order_ - 1] - pntrb_[0], 0) : 0;
+  }
   int64_t row(int64_t line) const { return line; }
   bool is_empty(int64_t line) const { return pntre_[line] <= pntrb_[line]; }
 

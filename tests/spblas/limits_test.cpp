@@ -191,6 +191,16 @@ TEST(Sparse, EmptySizes) {
   EXPECT_EQ(y, 0);
 }
 
+// Rows may be stored in any order, and empty ones have any pointers.
+TEST(Sparse, LastRowBeforeTheFirst) {
+  const int64_t m = 2, n = 2, lb = 2, ld = 4, column[] = {1}, pntrb[] = {1, 0}, pntre[] = {2, 0};
+  const double a[] = {1, 2, 3, 4}, one = 1, zero = 0;
+  const std::vector<double> x(8, 1.0);
+  std::vector<double> y(8, 7.0);
+  entry::bsrmm("N", &m, &n, &m, &lb, &one, "GLNF", a, column, pntrb, pntre, x.data(), &ld, &zero, y.data(), &ld);
+  EXPECT_EQ(y, (std::vector<double>{4, 6, 0, 0, 4, 6, 0, 0}));
+}
+
 // A matrix without rows needs none of its arrays.
 TEST(Sparse, NoRows) {
   const int64_t none = 0, k = 3, lb = 2;

@@ -361,6 +361,16 @@ TEST(VectorMath, LargeComplexPowersKeepTheirDigits) {
     EXPECT_EQ(root, std::sqrt(a));
     ozr_zpk_zpower(1, &a, 2, &square);
     EXPECT_EQ(square, a * a);
+    cdouble inverse;
+    ozr_zpk_zpower(1, &a, -1, &inverse);
+    EXPECT_EQ(inverse, 0.0);
+  }
+  // Sizes outside the range, though both parts are within it.
+  for (const double part : {1.7e308, 4.94e-324}) {
+    const cdouble a(part, part), expected = std::polar(std::pow(part, -0.5) * std::pow(2, -0.25), -std::atan(1) / 2);
+    cdouble root;
+    ozr_zpk_zpower(1, &a, -0.5, &root);
+    EXPECT_LE(std::abs(root / expected - 1.0), 1e-13);
   }
 }
 
