@@ -136,21 +136,20 @@ class Csr : public Shape {
   OZR_INLINE bool find_side(bool below, int64_t line, const T*& diagonal, Range& side) const {
     using Number = std::conditional_t<std::is_same_v<I, AnyIndex>, int64_t, I>;
     const int64_t first = pntrb_[line], end = pntre_[line];
-    if (first >= end) return false;
+    const auto own = static_cast<Number>(line + base_), last = static_cast<Number>(order_ - 1 + base_);
+    const bool ends_here = below && first < end && indx_[end - 1] <= own;
     int64_t p = first;
     Number wrong = 0;
-    const auto own = static_cast<Number>(line + base_);
-    if (below && indx_[end - 1] == own) {
-      p = end - 1;
+    if (ends_here) {
+      p = end - (indx_[end - 1] == own);
       for (int64_t k = first; k < p; ++k) wrong |= own - 1 - indx_[k];
     } else {
       while (p < end && indx_[p] < own) ++p;
-      if (p == end || indx_[p] != own) return false;
-      const auto last = static_cast<Number>(order_ - 1 + base_);
-      for (int64_t k = p + 1; k < end; ++k) wrong |= (indx_[k] - own - 1) | (below ? 0 : last - indx_[k]);
     }
-    diagonal = &val_[p];
-    side = below ? Range{first, p - first} : Range{p + 1, end - p - 1};
+    const bool stored = p < end && indx_[p] == own;
+    diagonal = stored ? &val_[p] : nullptr;
+    side = below ? Range{first, p - first} : Range{p + stored, end - p - stored};
+    for (int64_t k = p + stored; k < end; ++k) wrong |= (indx_[k] - own - 1) | (below ? 0 : last - indx_[k]);
     return wrong >= 0;
   }
   template <class F>

@@ -21,7 +21,7 @@ OZR_INLINE int64_t solve_ascending(const Loops loops, Code code, const Matrix a,
     const T* diagonal = nullptr;
     Range side{};
     if constexpr (spread)
-      if (!a.find_side(below, i, diagonal, side)) return step;
+      if (!a.find_side(below, i, diagonal, side) || (!ones && !diagonal)) return step;
     auto value = loops.load(y + i * ld);
     if constexpr (!spread) {
       const auto take = [&](int64_t j, T v) __attribute__((always_inline)) {
@@ -81,9 +81,8 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, D
   const int64_t n = a.lines();
   int64_t done = 0;
   if constexpr (requires { a.base(); })
-    if (!spread || !ones)
-      done = below ? solve_ascending<spread, true>(loops, code, a, y, ld)
-                   : solve_ascending<spread, false>(loops, code, a, y, ld);
+    done = below ? solve_ascending<spread, true>(loops, code, a, y, ld)
+                 : solve_ascending<spread, false>(loops, code, a, y, ld);
   if constexpr (!spread && Loops::width == 1 && requires { a.base(); }) return solve_uneven(code, a, y, ld, done);
   for (int64_t step = done; step < n; ++step) {
     const int64_t i = forward ? step : n - 1 - step;
