@@ -475,8 +475,12 @@ OZR_INLINE void multiply(int32_t n, const T* a, int64_t step_a, const T* b, int6
   if (step_a == 1 && step_b == 1 && step_r == 1)
 #pragma GCC unroll 4
     for (; i + lanes <= n; i += lanes) multiply_vectors<bytes, cubes>(a + i, b + i, r + i);
+  const auto apart = [=](int64_t step_a, int64_t step_b, int64_t step_r) __attribute__((always_inline)) {
 #pragma GCC unroll 4
-  for (; i < n; ++i) multiply_vectors<sizeof(T), cubes>(a + i * step_a, b + i * step_b, r + i * step_r);
+    for (int32_t l = i; l < n; ++l) multiply_vectors<sizeof(T), cubes>(a + l * step_a, b + l * step_b, r + l * step_r);
+  };
+  const bool parts = step_a == 2 && step_b == 2 && step_r == 2;  // of complex numbers
+  parts ? apart(2, 2, 2) : apart(step_a, step_b, step_r);
 }
 
 // Processors without AVX2 take one element after the other.
