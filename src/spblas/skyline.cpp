@@ -107,7 +107,7 @@ class SkylineShare {
   // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
   // short, few reach far enough to make a column long.
   bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
-    if (columns > 2 && a.stored() * columns >= 300) return false;  // copies pay
+    if (columns > (is_complex<T> ? 1 : 2) && a.stored() * columns >= 300) return false;  // copies pay
     if (!plan.mirrored) return true;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
