@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstdlib>
 #include <tuple>
@@ -46,14 +47,10 @@ class VectorArguments {
   // f(of_vector(address, increment) for every vector, the constants)
   template <class OfVector, class F>
   [[gnu::always_inline]] decltype(auto) call_with(OfVector&& of_vector, F&& f) const {
-    const auto given = [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
-      return std::tuple_cat(argument<i>(of_vector)...);
+    return [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline))->decltype(auto) {
+      return f(argument<without_increments[i]>(of_vector)...);
     }
-    (std::index_sequence_for<A...>{});
-    const auto call = [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline))->decltype(auto) {
-      return f(std::get<i>(given)...);
-    };
-    return call(std::make_index_sequence<std::tuple_size_v<decltype(given)>>{});
+    (std::make_index_sequence<without_increments.size()>{});
   }
 
  private:
@@ -63,6 +60,13 @@ class VectorArguments {
   static constexpr bool is_vector = std::is_pointer_v<Type<i>>;
   template <size_t i>
   static constexpr bool is_increment = std::is_same_v<Type<i>, int32_t>;
+  static constexpr auto without_increments = [] {
+    constexpr bool skipped[] = {std::is_same_v<A, int32_t>...};
+    std::array<size_t, sizeof...(A) - (std::is_same_v<A, int32_t> + ...)> places;
+    for (size_t i = 0, place = 0; i < sizeof...(A); ++i)
+      if (!skipped[i]) places[place++] = i;
+    return places;
+  }();
 
   template <size_t i>
   int64_t increment() const {
@@ -104,11 +108,9 @@ class VectorArguments {
     return true;
   }
   template <size_t i, class OfVector>
-  auto argument(OfVector& of_vector) const {
-    if constexpr (is_vector<i>)
-      return std::tuple<decltype(of_vector(std::get<i>(all_), 1))>(of_vector(std::get<i>(all_), increment<i>()));
-    else if constexpr (is_increment<i>) return std::tuple<>{};
-    else return std::tuple(std::get<i>(all_));
+  [[gnu::always_inline]] decltype(auto) argument(OfVector& of_vector) const {
+    if constexpr (is_vector<i>) return of_vector(std::get<i>(all_), increment<i>());
+    else return std::get<i>(all_);
   }
 
   std::tuple<A...> all_;

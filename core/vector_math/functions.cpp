@@ -399,7 +399,8 @@ bool apart(const Block<T>& result, const Operand& operand, int count) {
 template <class Operation, class T, class... A>
 OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>& arguments) {
   using R = ozr::real_t<T>;
-  constexpr int least = is_arithmetic<Operation> ? 1 : 64 / sizeof(R), most = 256;
+  using Computed = std::conditional_t<ozr::is_complex<T>, double, R>;
+  constexpr int least = is_arithmetic<Operation> ? 1 : 64 / sizeof(Computed), most = 256;
   constexpr int vectors = 1 + (std::is_pointer_v<A> + ...);
   alignas(64) std::byte rooms[vectors][most * sizeof(std::complex<R>)];
   int count;
@@ -451,22 +452,38 @@ OZR_INLINE void in_blocks(int32_t n, const ozr::VectorArguments<const T*, A...>&
   }
 }
 
-// Products of neighbours. Left to the compiler, those of some complex numbers would be fused.
+// Products of whole vectors. Left to the compiler, those of some complex numbers would be fused.
+template <bool cubes, class T, class Vector>
+OZR_INLINE Vector products(Vector x, Vector y) {
+  const auto times_y = [=](Vector x) __attribute__((always_inline))->Vector {
+    if constexpr (ozr::is_complex<T>) return ozr::core::products(x, y);
+    else return x * y;
+  };
+  return cubes ? times_y(times_y(x)) : times_y(x);
+}
 template <int bytes, bool cubes, class T>
-OZR_INLINE void multiply_vectors(const T* a, const T* b, T* r) {
+OZR_INLINE void multiply_neighbours(const T* a, const T* b, T* r) {
   using R = ozr::real_t<T>;
   if constexpr (bytes == sizeof(R)) {  // a vector of one number would go through memory
-    *r = cubes ? *a * *a * *a : *a * *b;
+    *r = products<cubes, T>(*a, *b);
   } else {
-    using Vector = ozr::simd::Vector<R, bytes>;
-    const Vector x = ozr::vector_at<bytes>(reinterpret_cast<const R*>(a)),
-                 y = cubes ? x : Vector(ozr::vector_at<bytes>(reinterpret_cast<const R*>(b)));
-    const auto times_y = [=](Vector x) __attribute__((always_inline))->Vector {
-      if constexpr (ozr::is_complex<T>) return ozr::core::products(x, y);
-      else return x * y;
-    };
-    ozr::vector_at<bytes>(reinterpret_cast<R*>(r)) = cubes ? times_y(times_y(x)) : times_y(x);
+    const auto at = [](const T* x) -> auto& { return ozr::vector_at<bytes>(reinterpret_cast<const R*>(x)); };
+    const ozr::simd::Vector<R, bytes> x = at(a), y = cubes ? x : at(b);
+    ozr::vector_at<bytes>(reinterpret_cast<R*>(r)) = products<cubes, T>(x, y);
   }
+}
+// Two complex numbers of half a vector each.
+template <bool cubes, class T>
+OZR_INLINE void multiply_pair(const T* a, int64_t step_a, const T* b, int64_t step_b, T* r, int64_t step_r) {
+  using Pair = ozr::simd::Vector<double, 16>;
+  using Vector = ozr::simd::Vector<float, 16>;
+  const auto pair = [](const T* x, int64_t step) {
+    return Vector(Pair{std::bit_cast<double>(x[0]), std::bit_cast<double>(x[step])});
+  };
+  const Vector x = pair(a, step_a), y = cubes ? x : pair(b, step_b);
+  const auto both = Pair(products<cubes, T>(x, y));
+  r[0] = std::bit_cast<T>(double{both[0]});
+  r[step_r] = std::bit_cast<T>(double{both[1]});
 }
 template <int bytes, bool cubes, class T>
 OZR_INLINE void multiply(int32_t n, const T* a, int64_t step_a, const T* b, int64_t step_b, T* r, int64_t step_r) {
@@ -474,21 +491,27 @@ OZR_INLINE void multiply(int32_t n, const T* a, int64_t step_a, const T* b, int6
   int32_t i = 0;
   if (step_a == 1 && step_b == 1 && step_r == 1)
 #pragma GCC unroll 4
-    for (; i + lanes <= n; i += lanes) multiply_vectors<bytes, cubes>(a + i, b + i, r + i);
+    for (; i + lanes <= n; i += lanes) multiply_neighbours<bytes, cubes>(a + i, b + i, r + i);
+  if constexpr (std::is_same_v<T, std::complex<float>>)
+#pragma GCC unroll 2
+    for (; i + 2 <= n; i += 2)
+      multiply_pair<cubes>(a + i * step_a, step_a, b + i * step_b, step_b, r + i * step_r, step_r);
   const auto apart = [=](int64_t step_a, int64_t step_b, int64_t step_r) __attribute__((always_inline)) {
 #pragma GCC unroll 4
-    for (int32_t l = i; l < n; ++l) multiply_vectors<sizeof(T), cubes>(a + l * step_a, b + l * step_b, r + l * step_r);
+    for (int32_t l = i; l < n; ++l)
+      multiply_neighbours<sizeof(T), cubes>(a + l * step_a, b + l * step_b, r + l * step_r);
   };
   const bool parts = step_a == 2 && step_b == 2 && step_r == 2;  // of complex numbers
   parts ? apart(2, 2, 2) : apart(step_a, step_b, step_r);
 }
 
-// Processors without AVX2 take one element after the other.
+// Processors without AVX2 take one element after the other. Inlined, it would wait for the arguments, which the entry
+// keeps in memory during its first call.
 template <class Operation, class T, class... A>
-void kernel(int32_t n, const T* input, A... others) {
+[[gnu::noinline]] void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
   if constexpr (std::is_base_of_v<operation::multiply, Operation>)
-    ozr::with_vectors([&]<int bytes> { multiply<bytes, Operation::cubes>(n, input, others...); });
+    ozr::with_vectors([=]<int bytes> { multiply<bytes, Operation::cubes>(n, input, others...); });
   else if (one_by_one<Operation, T> || ozr::vector_bytes() < 32)
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
   else if constexpr (!one_by_one<Operation, T>)
