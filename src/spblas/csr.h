@@ -42,15 +42,22 @@ class Csr : public Shape {
     return order_ > 0 ? std::max<int64_t>(pntre_[order_ - 1] - pntrb_[0], 0) : 0;
   }
   int64_t row(int64_t line) const { return line; }
-  bool is_empty(int64_t line) const { return pntre_[line] <= pntrb_[line]; }
+  std::pair<int64_t, int64_t> ends(int64_t line) const {  // of its entries
+    if constexpr (std::is_same_v<I, AnyIndex>) return pntrb_.with(pntre_, line);
+    else return {pntrb_[line], pntre_[line]};
+  }
+  bool is_empty(int64_t line) const {
+    const auto [start, end] = ends(line);
+    return end <= start;
+  }
 
   template <class F>
   void entries(int64_t line, F f) const {
-    const int64_t end = pntre_[line];
+    const auto [start, end] = ends(line);
     // Short rows leave the processor too little room to run ahead of memory by itself.
     __builtin_prefetch(val_ + end + ahead);
     __builtin_prefetch(indx_ + (end + ahead));
-    for (int64_t p = pntrb_[line]; p < end; ++p) {
+    for (int64_t p = start; p < end; ++p) {
       if constexpr (sizeof(T) == 4) asm("" : "+r"(p));  // one index to count up, not a pointer for each array
       f(indx_[p] - base_, val_[p]);
     }
@@ -60,8 +67,7 @@ class Csr : public Shape {
   // sees that the entries lie in a row, so every line of them is asked for.
   template <class F>
   void stored_entries(int64_t line, F f) const {
-    const int64_t end = pntre_[line];
-    int64_t p = pntrb_[line];
+    auto [p, end] = ends(line);
     for (; p + 4 <= end; p += 4) {
       __builtin_prefetch(val_ + p + ahead);
       __builtin_prefetch(indx_ + (p + ahead));

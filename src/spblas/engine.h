@@ -244,6 +244,9 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   const int64_t order = a.order(), reach = both ? order : INT64_MAX;
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !both && plan.stored_diagonal;
+  // The columns that count in row i begin behind it or at 0, and are more or fewer from row to row.
+  const int64_t begins = plan.side <= 0, grows = plan.side;
+  const Range in_row_0{begins * (1 - closed), closed + (plan.side < 0 ? reach - 1 : 0)};
   const bool adds = beta != T(0);
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
@@ -254,8 +257,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     typename C::Cell sum[cells], spread[cells];
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, width.place(c * step))));
-    const int64_t after = plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0;
-    const Range triangle = plan.side > 0 ? Range{0, i + closed} : Range{i + 1 - closed, after + closed};
+    const Range triangle{in_row_0.first + begins * i, in_row_0.count + grows * i};
     using Value = std::conditional_t<own && mirrored, T, const T&>;  // what is used twice is copied
     const auto entry = [&](int64_t j, Value v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);

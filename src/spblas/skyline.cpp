@@ -34,7 +34,13 @@ template <class T>
 void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
   with_parts(plan, [&]<bool own, bool mirrored> {
     if (columns == 1) return multiply_rows<own, mirrored>(OneVector<T>(), plan, a, rows, x, y);
-    with_vectors<32>([=]<int bytes> { multiply_rows<own, mirrored>(Vectors<bytes, T>(), plan, a, rows, x, y); });
+    const auto together = [=]<int width>(Columns<width>) {
+      with_vectors<32, width * sizeof(T)>([=]<int bytes> {
+        multiply_rows<own, mirrored>(Vectors<std::min<int>(bytes, width * sizeof(T)), T, width>(), plan, a, rows, x, y);
+      });
+    };
+    constexpr int line = line_columns<T>;
+    columns <= line / 2 ? together(Columns<line / 2>()) : together(Columns<line>());
   });
 }
 
@@ -107,7 +113,8 @@ class SkylineShare {
   // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
   // short, few reach far enough to make a column long.
   bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
-    if (columns > (is_complex<T> ? 1 : 2) && a.stored() * columns >= 300) return false;  // copies pay
+    // Where copies pay: a row takes as long as two numbers.
+    if (columns > 1 && a.stored() * columns * (is_complex<T> ? 2 : 1) > 2 * a.lines() + 200) return false;
     if (!plan.mirrored) return true;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&

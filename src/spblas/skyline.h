@@ -19,7 +19,7 @@ class Skyline : public Shape {
       : Shape(code, rows, columns),
         only_diagonal_(code.type == 'd'),
         base_(code.identity() ? 0 : pntr[0]),
-        val_(val),
+        val_(val ? val - base_ : nullptr),  // so that pointers are positions: short rows notice each instruction
         pntr_(pntr) {}
 
   int64_t lines() const { return order_; }
@@ -38,30 +38,30 @@ class Skyline : public Shape {
     const T* values;
     T diagonal;
   };
-  Row row(int64_t i) const { return row(i, before(i), before(i + 1)); }
+  Row row(int64_t i) const { return row(i, pntr_[i], pntr_[i + 1]); }
   Row row(int64_t i, int64_t start, int64_t end) const {
     const int64_t stored = end - start;
     if (stored < 1) return {i, 0, val_, T(0)};
-    const int64_t count = only_diagonal_ ? 0 : std::min(stored - 1, i);
+    const int64_t count = std::min(stored - 1, i);
     return {i - count, count, val_ + end - 1 - count, val_[end - 1]};
   }
   // Of a mere diagonal.
   template <class F>
   void entries(int64_t i, F f) const {
-    if (const int64_t end = before(i + 1); end > before(i)) f(i, val_[end - 1]);
+    if (const int64_t end = pntr_[i + 1]; end > pntr_[i]) f(i, val_[end - 1]);
   }
   int64_t first_column(Range rows) const {
-    int64_t first = rows.first;
-    for (int64_t i = rows.first, end = before(i); i < rows.end(); ++i) {
-      const int64_t start = end;
-      end = before(i + 1);
-      first = std::min(first, i + 1 - (end - start));
-    }
-    return std::max<int64_t>(first, 0);
+    const auto find = [=](const auto* pntr) {
+      int64_t first = rows.first;
+      for (int64_t i = rows.first; i < rows.end(); ++i) first = std::min(first, i + 1 + pntr[i] - pntr[i + 1]);
+      return std::max<int64_t>(first, 0);
+    };
+    return pntr_.is_wide() ? find(static_cast<const int64_t*>(pntr_)) : find(static_cast<const int32_t*>(pntr_));
   }
 
   // How many entries lie before a row.
-  int64_t before(int64_t row) const { return pntr_[row] - base_; }
+  int64_t before(int64_t row) const { return start(row) - base_; }
+  int64_t start(int64_t row) const { return pntr_[row]; }
 
  private:
   bool only_diagonal_;
@@ -73,9 +73,9 @@ class Skyline : public Shape {
 // y += alpha * (what these rows give). Row i of both operands lies at i * width.
 template <bool own, bool mirrored, class Loops, class T>
 void multiply_rows(const Loops loops, const Plan<T> plan, const Skyline<T> a, Range rows, const T* x, T* y) {
-  for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
+  for (int64_t i = rows.first, start, end = a.start(i); i < rows.end(); ++i) {
     start = end;
-    end = a.before(i + 1);
+    end = a.start(i + 1);
     const auto row = a.row(i, start, end);
     const auto value = loops.load(x + i * loops.width);
     const T diagonal = plan.ones ? T(1) : plan.stored_diagonal ? plan.conjugate_own(row.diagonal) : T(0);

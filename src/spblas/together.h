@@ -10,10 +10,11 @@
 
 namespace ozr::spblas {
 
-// Several columns go together, in rows of work memory that fill a cache line.
+// Several columns go together, in rows of work memory that fill half a cache line or all of it.
 template <class T>
 int64_t step_of(int64_t columns) {
-  return columns == 1 ? 1 : line_columns<T>;
+  constexpr int line = line_columns<T>;
+  return columns == 1 ? 1 : columns <= line / 2 ? line / 2 : line;
 }
 
 // Copies some rows into work memory, where they lie together. Zeros fill them up.
