@@ -292,9 +292,11 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         return add_ones(plan, a, result, mine, x, y);
       }
     scale(beta, y, result, mine);
+    // Triples may have a diagonal beside the rest, which doesn't count if they are antisymmetric.
+    const int64_t entries = a.stored() / (!Matrix::line_is_row && code.type == 'a' ? 2 : 1);
     if constexpr (!by_rows)
       if (const int64_t x_rows = a.operand(code).count;
-          mine.count > 2 && gains_by_copies(plan, a.stored(), mine.count, x_rows + result.count))
+          mine.count > 2 && gains_by_copies(plan, entries, mine.count, x_rows + result.count))
         if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)
           return product_by_rows<false>({}, copies, plan, of_any_index(a), mine, x, x_rows, y, result.count);
     add_ones(plan, a, result, mine, x, y);
