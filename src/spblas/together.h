@@ -21,8 +21,8 @@ int64_t step_of(int64_t columns) {
 template <class T, bool by_rows>
 void copy_rows(const T& factor, View<const T, by_rows> x, Range rows, int64_t columns, T* copy, int64_t step) {
   if constexpr (by_rows) {
-    std::fill_n(copy, rows.count * step, T(0));
     scaled_lines<Into::set>(factor, &x(rows.first, 0), x.ld, copy, step, rows.count, columns);
+    scaled_lines<Into::set>(T(0), copy, step, copy + columns, step, rows.count, step - columns);
   } else {
     columns_to_rows(&x(rows.first, 0), x.ld, rows.count, columns, copy, step, step);
     if (factor != T(1)) scaled_lines<Into::set>(factor, copy, step, copy, step, rows.count, step);
@@ -35,10 +35,10 @@ void copy_back(const T* copy, int64_t step, int64_t rows, int64_t columns, View<
   else rows_to_columns<Into::set>(copy, step, rows, columns, y.data, y.ld);
 }
 
-// y := solved alpha*b for these columns. together(width, data, ld) solves so many of them in place that they fill half
-// a cache line, one, or two with double precision, and lie in rows. Where they don't, copies do, which zeros fill up.
-// Single ones, fewer than `least`, and all without memory for copies or on old processors, are solved where they lie by
-// apart(columns, y).
+// y := solved alpha*b for these columns. together(width, data, ld) solves so many of them in place that they fill a
+// vector, half a cache line, all of it, or two with double precision, and lie in rows. Where they don't, copies do,
+// which zeros fill up. Single ones, fewer than `least`, and all without memory for copies or on old processors, are
+// solved where they lie by apart(columns, y).
 template <class T, bool by_rows, class F, class G>
 void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<T, by_rows>& y, int64_t rows,
                     Range columns, int64_t least, const F& together, const G& apart) {
@@ -59,13 +59,17 @@ void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<
     return true;
   };
   constexpr int line = line_columns<T>, widest = is_complex<T> ? line : 16;
+  const auto solve_next = [&](int64_t c, int64_t count) {
+    if constexpr (by_rows && sizeof(T) < 16)  // copies of columns gain by wider squares
+      if (count <= int64_t{16 / sizeof(T)}) return solve_some(Columns<16 / sizeof(T)>(), c, count);
+    return count <= line / 2 ? solve_some(Columns<line / 2>(), c, count)
+           : count <= line   ? solve_some(Columns<line>(), c, count)
+                             : solve_some(Columns<widest>(), c, count);
+  };
   int64_t c = columns.first;
   for (int64_t count; columns.end() - c >= least && vector_bytes() > 16; c += count) {
     count = std::min<int64_t>(columns.end() - c, widest);
-    if (!(count <= line / 2 ? solve_some(Columns<line / 2>(), c, count)
-          : count <= line   ? solve_some(Columns<line>(), c, count)
-                            : solve_some(Columns<widest>(), c, count)))
-      break;
+    if (!solve_next(c, count)) break;
   }
   if (c == columns.end()) return;
   const auto to = y.from_column(c);
