@@ -27,13 +27,6 @@ class AnyIndex {
     if (wide) return {static_cast<const int64_t*>(data_)[p], static_cast<const int64_t*>(data_)[p + 1]};
     return {static_cast<const int32_t*>(data_)[p], static_cast<const int32_t*>(data_)[p + 1]};
   }
-  // Element p of this and of another array of the same width.
-  std::pair<int64_t, int64_t> with(const AnyIndex& other, int64_t p) const {
-    int wide = wide_;
-    asm("" : "+r"(wide));
-    if (wide) return {static_cast<const int64_t*>(data_)[p], static_cast<const int64_t*>(other.data_)[p]};
-    return {static_cast<const int32_t*>(data_)[p], static_cast<const int32_t*>(other.data_)[p]};
-  }
   // To prefetch.
   const void* operator+(int64_t p) const { return static_cast<const char*>(data_) + p * (wide_ ? 8 : 4); }
   explicit operator bool() const { return data_ != nullptr; }

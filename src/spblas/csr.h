@@ -33,7 +33,7 @@ class Csr : public Shape {
 
   Csr<T, AnyIndex> of_any_index() const { return Csr<T, AnyIndex>(*this); }
   template <class F>
-  void with_true_index(F f) const requires(std::is_same_v<I, AnyIndex>) {
+  OZR_INLINE void with_true_index(F f) const requires(std::is_same_v<I, AnyIndex>) {
     indx_.is_wide() ? f(Csr<T, int64_t>(*this)) : f(Csr<T, int32_t>(*this));
   }
 
@@ -42,22 +42,18 @@ class Csr : public Shape {
     return order_ > 0 ? std::max<int64_t>(pntre_[order_ - 1] - pntrb_[0], 0) : 0;
   }
   int64_t row(int64_t line) const { return line; }
-  std::pair<int64_t, int64_t> ends(int64_t line) const {  // of its entries
-    if constexpr (std::is_same_v<I, AnyIndex>) return pntrb_.with(pntre_, line);
-    else return {pntrb_[line], pntre_[line]};
-  }
-  bool is_empty(int64_t line) const {
-    const auto [start, end] = ends(line);
-    return end <= start;
-  }
+  bool is_empty(int64_t line) const { return pntre_[line] <= pntrb_[line]; }
 
   template <class F>
-  void entries(int64_t line, F f) const {
-    const auto [start, end] = ends(line);
+  OZR_INLINE void entries(int64_t line, F f) const {
+    // Two loops, not a test for each index: the processor would learn fewer entries by heart.
+    if constexpr (std::is_same_v<I, AnyIndex>)
+      return with_true_index([&](const auto& a) __attribute__((always_inline)) { a.entries(line, f); });
+    const int64_t end = pntre_[line];
     // Short rows leave the processor too little room to run ahead of memory by itself.
     __builtin_prefetch(val_ + end + ahead);
     __builtin_prefetch(indx_ + (end + ahead));
-    for (int64_t p = start; p < end; ++p) {
+    for (int64_t p = pntrb_[line]; p < end; ++p) {
       if constexpr (sizeof(T) == 4) asm("" : "+r"(p));  // one index to count up, not a pointer for each array
       f(indx_[p] - base_, val_[p]);
     }
@@ -67,7 +63,8 @@ class Csr : public Shape {
   // sees that the entries lie in a row, so every line of them is asked for.
   template <class F>
   void stored_entries(int64_t line, F f) const {
-    auto [p, end] = ends(line);
+    const int64_t end = pntre_[line];
+    int64_t p = pntrb_[line];
     for (; p + 4 <= end; p += 4) {
       __builtin_prefetch(val_ + p + ahead);
       __builtin_prefetch(indx_ + (p + ahead));
