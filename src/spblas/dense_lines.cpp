@@ -33,7 +33,8 @@ struct Scaled {
       const auto product = factors * Own::load(x[i]);
       Own::store(y[i], add ? Own::load(y[i]) + product : product);
     }
-    if constexpr (bytes > 16 || bytes / 2 > sizeof(T))
+    constexpr bool fixed = !std::is_same_v<Length, int64_t>;
+    if constexpr (bytes > 16 || (fixed && bytes / 2 > sizeof(T)))
       return Scaled<into, T, bytes / 2>(factor)(x + i, y + i, length - i);
     for (int left = 1; left < Own::elements; ++left)  // no loop that the compiler prepares for many
       if (i < length) y[i] = add ? y[i] + factor * x[i] : factor * x[i], ++i;

@@ -21,8 +21,8 @@ int64_t step_of(int64_t columns) {
 template <class T, bool by_rows>
 void copy_rows(const T& factor, View<const T, by_rows> x, Range rows, int64_t columns, T* copy, int64_t step) {
   if constexpr (by_rows) {
+    std::fill_n(copy, rows.count * step, T(0));
     scaled_lines<Into::set>(factor, &x(rows.first, 0), x.ld, copy, step, rows.count, columns);
-    scaled_lines<Into::set>(T(0), copy, step, copy + columns, step, rows.count, step - columns);
   } else {
     columns_to_rows(&x(rows.first, 0), x.ld, rows.count, columns, copy, step, step);
     if (factor != T(1)) scaled_lines<Into::set>(factor, copy, step, copy, step, rows.count, step);
