@@ -229,7 +229,6 @@ OZR_INLINE void add_cells(Width width, const Row& row, F value) {
   }
 }
 
-// Where entries can do both things, the plan says whether they do the first one.
 template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   using C = Cells<T, bytes>;
@@ -240,7 +239,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   const typename Products::Factor factor(plan.own_factor, plan.conjugate_own);
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
   const bool ones = !whole && Matrix::line_is_row && plan.ones;  // where lines are not rows, add_ones does it
-  const bool gathers = own && (!mirrored || plan.own), both = gathers && mirrored;
+  constexpr bool both = own && mirrored;
   const int64_t order = a.order(), reach = both ? order : INT64_MAX;
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !both && plan.stored_diagonal;
@@ -252,7 +251,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
     if constexpr (mirrored && requires { a.is_empty(line); })
-      if (!gathers && !ones && a.is_empty(line)) continue;
+      if (!own && !ones && a.is_empty(line)) continue;
     Products products[cells];
     typename C::Cell sum[cells], spread[cells];
     if constexpr (mirrored)
@@ -262,7 +261,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     const auto entry = [&](int64_t j, Value v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
       if (!inside && (!both || i != j || !plan.stored_diagonal)) return;
-      if (gathers) {
+      if constexpr (own) {
         if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
         for (int c = 0; c < cells; ++c) products[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
       }
@@ -274,7 +273,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       }
     };
     a.entries(line, entry);
-    if (!gathers && !ones) continue;
+    if (!own && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
     if (ones)
       for (int c = 0; c < cells; ++c) sum[c] += C::times(own_factor, C::load(x(i, width.place(c * step))));
@@ -438,16 +437,9 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
   if constexpr (one_vector && !apart && requires { a.base(); })
     if (plan.whole && a.columns() * static_cast<int64_t>(sizeof(T)) > near_result)
       return spread_rows(plan, a, lines, x.data, y.data);
-  // Testing each entry would cost up to a quarter.
-  const auto whole = [&](const auto& a) { choose_loop<apart, !apart, true>(plan, a, lines, width, x, y); };
-  if constexpr (requires { a.with_true_index(whole); }) {
-    if (plan.whole) return a.with_true_index(whole);
-    // Nor do short rows of transposed triangles stand tests for what an entry does, or how wide its index is.
-    if (!apart && !plan.own)
-      return a.with_true_index([&](const auto& a) { choose_loop<false, true, false>(plan, a, lines, width, x, y); });
-  } else if (plan.whole) {
-    return whole(a);
-  }
+  // Short rows stand no tests for what an entry does: they would cost up to a quarter.
+  if (plan.whole) return choose_loop<apart, !apart, true>(plan, a, lines, width, x, y);
+  if (!apart && !plan.own) return choose_loop<false, true, false>(plan, a, lines, width, x, y);
   choose_loop<true, !apart, false>(plan, a, lines, width, x, y);
 }
 
