@@ -39,12 +39,11 @@ OZR_INLINE int64_t solve_ascending(const Loops loops, Code code, const Matrix a,
   return n;
 }
 
-// Solves the rows that are left of one vector, where entries come in no order. Wrong guesses would cost more than the
-// sums, so no branch depends on it: what doesn't count meets a zero.
+// Solves the rows that are left of one real vector, where entries come in no order. Wrong guesses would cost more than
+// the sums, so no branch depends on it: what doesn't count meets a zero.
 template <class T, class Matrix, class Distance>
 [[gnu::noinline]] void solve_uneven(Code code, const Matrix a, T* y, Distance ld, int64_t done) {
   const bool forward = code.triangle == 'l', ones = code.diagonal == 'u';
-  const Conjugation<T> conjugate(code.op == 's');
   const int64_t n = a.lines();
   for (int64_t step = done; step < n; ++step) {
     const int64_t i = forward ? step : n - 1 - step;
@@ -57,17 +56,17 @@ template <class T, class Matrix, class Distance>
         i, [&](int64_t j, const T& v) __attribute__((always_inline)) {
           int64_t from = holds(triangle, j) ? j : i;
           asm("" : "+r"(from));  // or the compiler makes a branch of it
-          value -= conjugate(v) * y[from * ld];
+          value -= v * y[from * ld];
           diagonal = i == j ? &v : diagonal;
           count += i == j;
         });
     if (value != value) [[unlikely]] {  // perhaps the zero has met an infinity
       value = right;
       a.entries(i, [&](int64_t j, T v) {
-        if (holds(triangle, j)) value -= conjugate(v) * y[j * ld];
+        if (holds(triangle, j)) value -= v * y[j * ld];
       });
     }
-    if (!ones) value = value / conjugate(count == 1 ? *diagonal : Diagonal<T>(a, i).sum);
+    if (!ones) value = value / (count == 1 ? *diagonal : Diagonal<T>(a, i).sum);
     y[i * ld] = value;
   }
 }
@@ -83,7 +82,8 @@ OZR_INLINE void solve_loop(const Loops loops, Code code, const Matrix a, T* y, D
   if constexpr (requires { a.base(); })
     done = below ? solve_ascending<spread, true>(loops, code, a, y, ld)
                  : solve_ascending<spread, false>(loops, code, a, y, ld);
-  if constexpr (!spread && Loops::width == 1 && requires { a.base(); }) return solve_uneven(code, a, y, ld, done);
+  if constexpr (!spread && Loops::width == 1 && !is_complex<T> && requires { a.base(); })
+    return solve_uneven(code, a, y, ld, done);
   for (int64_t step = done; step < n; ++step) {
     const int64_t i = forward ? step : n - 1 - step;
     const Range triangle = below ? Range{0, i} : Range{i + 1, n - i - 1};
