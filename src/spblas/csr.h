@@ -173,8 +173,13 @@ class Csr : public Shape {
     return false;
   }
   template <class F>
+  void split_long(Range lines, F f) const requires(std::is_same_v<I, AnyIndex>) {
+    with_true_index([&](const auto& a) {
+      a.split_long(lines, [&](const auto& some, Range rows, bool goes_on) { f(Csr(some), rows, goes_on); });
+    });
+  }
+  template <class F>
   void split_long(Range lines, F f) const {
-    using Number = std::conditional_t<std::is_same_v<I, AnyIndex>, int64_t, I>;
     int64_t first = lines.first;
     for (int64_t i = first; i < lines.end(); ++i) {
       const int64_t begin = pntrb_[i], end = pntre_[i];
@@ -182,7 +187,7 @@ class Csr : public Shape {
       f(*this, {first, i - first}, false);
       first = i + 1;
       for (int64_t p = begin; p < end; p += piece) {
-        const Number ends[] = {static_cast<Number>(p), static_cast<Number>(std::min(p + piece, end))};
+        const I ends[] = {static_cast<I>(p), static_cast<I>(std::min(p + piece, end))};
         Csr some = *this;
         some.pntrb_ = ends - i;
         some.pntre_ = ends + 1 - i;

@@ -166,6 +166,13 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
   };
   const int64_t threads =
       plan.mirrored ? threads_for_one_result<T>(a, columns) : threads_for_lines<T>(a, columns, 8000);
+  const auto scale_beyond = [&] {  // what a smaller square does not reach
+    scale(beta, y, {a.lines(), result.count - a.lines()}, all);
+  };
+  if (code.type == 'd') {
+    run_hot_team(threads, [&](Team team) { multiply_diagonal(plan, a, a.cut(team.size, team.rank), all, x, y); });
+    return scale_beyond();
+  }
   SkylineShare<T> only;  // one thread needs no memory for shares, which takes as long as a small product
   const std::unique_ptr<SkylineShare<T>[]> several(threads > 1 ? new (std::nothrow) SkylineShare<T>[threads] : nullptr);
   SkylineShare<T>* const shares = threads > 1 ? several.get() : &only;
@@ -174,14 +181,13 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
     return column_by_column({0, a.lines()});
   }
   const int ran = run_hot_team(threads, [&](Team team) {
-    if (code.type == 'd') return multiply_diagonal(plan, a, a.cut(team.size, team.rank), all, x, y);
     shares[team.rank].multiply(plan, a, a.cut(team.size, team.rank), x, y, columns);
     if (!plan.mirrored) return;
     team.barrier();
     for (int other = team.rank + 1; other < team.size; ++other) shares[other].add_to(shares[team.rank], y, columns);
   });
   for (int t = 0; t < ran; ++t) column_by_column(shares[t].left());
-  scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
+  scale_beyond();
 }
 
 template <class T>

@@ -67,18 +67,22 @@ TEST(Sparse, UnknownLettersMeanWhatTheFormatSays) {
 // One sum over a long row would lose what is small beside it. By rows its few columns go in whole vectors, which must
 // not read beyond x.
 TEST(Sparse, LongRows) {
-  const int64_t m = 1, n = 2'000'000;
-  const std::vector<float> values(n, 0.1f);
-  std::vector<int64_t> index(n), start = {0, n};
-  std::iota(index.begin(), index.end(), 0);
-  const float alpha = 1, beta = 0;
-  for (const int64_t columns : {1, 3}) {
-    const std::vector<float> x(n * columns, 1);
-    std::vector<float> y(columns);
-    entry::csrmm("N", &m, &columns, &n, &alpha, "GLNC", values.data(), index.data(), start.data(), &start[1], x.data(),
-                 &columns, &beta, y.data(), &columns);
-    for (const float sum : y) EXPECT_NEAR(sum / (0.1f * double(n)), 1, 1e-4);
-  }
+  const auto check = []<class I>(I rows) {
+    const I n = 2'000'000;
+    const std::vector<float> values(n, 0.1f);
+    std::vector<I> index(n), start = {0, 0, n};
+    std::iota(index.begin(), index.end(), 0);
+    const float alpha = 1, beta = 0;
+    for (const I columns : {1, 3}) {
+      const std::vector<float> x(n * columns, 1);
+      std::vector<float> y(rows * columns);
+      entry::csrmm("N", &rows, &columns, &n, &alpha, "GLNC", values.data(), index.data(), start.data(), &start[1],
+                   x.data(), &columns, &beta, y.data(), &columns);
+      for (I c = 0; c < columns; ++c) EXPECT_NEAR(y[columns + c] / (0.1f * double(n)), 1, 1e-4);
+    }
+  };
+  check(int32_t{2});
+  check(int64_t{2});
 }
 
 template <class T>
