@@ -60,7 +60,7 @@ void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<
   };
   constexpr int line = line_columns<T>, widest = is_complex<T> ? line : 16;
   const auto solve_next = [&](int64_t c, int64_t count) {
-    if constexpr (by_rows && sizeof(T) < 16)  // copies of columns gain by wider squares
+    if constexpr (sizeof(T) == 4 || (by_rows && sizeof(T) == 8))  // others gain by copying columns in wider squares
       if (count <= int64_t{16 / sizeof(T)}) return solve_some(Columns<16 / sizeof(T)>(), c, count);
     return count <= line / 2 ? solve_some(Columns<line / 2>(), c, count)
            : count <= line   ? solve_some(Columns<line>(), c, count)
