@@ -34,13 +34,12 @@ template <class T>
 void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
   with_parts(plan, [&]<bool own, bool mirrored> {
     if (columns == 1) return multiply_rows<own, mirrored>(OneVector<T>(), plan, a, rows, x, y);
-    const auto together = [=]<int width>(Columns<width>) {
-      with_vectors<32, width * sizeof(T)>([=]<int bytes> {
-        multiply_rows<own, mirrored>(Vectors<std::min<int>(bytes, width * sizeof(T)), T, width>(), plan, a, rows, x, y);
+    with_row<T>(columns, [=]<int width>(Columns<width>) {
+      constexpr int row = width * sizeof(T);
+      with_vectors<32, row>([=]<int bytes> {
+        multiply_rows<own, mirrored>(Vectors<std::min(bytes, row), T, width>(), plan, a, rows, x, y);
       });
-    };
-    constexpr int line = line_columns<T>;
-    columns <= line / 2 ? together(Columns<line / 2>()) : together(Columns<line>());
+    });
   });
 }
 

@@ -10,11 +10,18 @@
 
 namespace ozr::spblas {
 
-// Several columns go together, in rows of work memory that fill half a cache line or all of it.
+// Several columns go together, in rows of work memory that fill half a cache line or all of it, and for single
+// precision also a quarter: copies of columns gain by wider squares. Calls f with the width for so many.
+template <class T, class F>
+OZR_INLINE auto with_row(int64_t columns, F f) {
+  constexpr int line = line_columns<T>;
+  if constexpr (sizeof(T) == 4)
+    if (columns <= line / 4) return f(Columns<line / 4>());
+  return columns <= line / 2 ? f(Columns<line / 2>()) : f(Columns<line>());
+}
 template <class T>
 int64_t step_of(int64_t columns) {
-  constexpr int line = line_columns<T>;
-  return columns == 1 ? 1 : columns <= line / 2 ? line / 2 : line;
+  return columns == 1 ? 1 : with_row<T>(columns, [](int width) { return width; });
 }
 
 // Copies some rows into work memory, where they lie together. Zeros fill them up.
@@ -35,10 +42,10 @@ void copy_back(const T* copy, int64_t step, int64_t rows, int64_t columns, View<
   else rows_to_columns<Into::set>(copy, step, rows, columns, y.data, y.ld);
 }
 
-// y := solved alpha*b for these columns. together(width, data, ld) solves so many of them in place that they fill a
-// vector, half a cache line, all of it, or two with double precision, and lie in rows. Where they don't, copies do,
-// which zeros fill up. Single ones, fewer than `least`, and all without memory for copies or on old processors, are
-// solved where they lie by apart(columns, y).
+// y := solved alpha*b for these columns. together(width, data, ld) solves so many of them in place that they fill a row
+// as above, or two cache lines with double precision, and lie in rows. Where they don't, copies do, which zeros fill
+// up. Single ones, fewer than `least`, and all without memory for copies or on old processors, are solved where they
+// lie by apart(columns, y).
 template <class T, bool by_rows, class F, class G>
 void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<T, by_rows>& y, int64_t rows,
                     Range columns, int64_t least, const F& together, const G& apart) {
@@ -60,11 +67,10 @@ void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<
   };
   constexpr int line = line_columns<T>, widest = is_complex<T> ? line : 16;
   const auto solve_next = [&](int64_t c, int64_t count) {
-    if constexpr (sizeof(T) == 4 || (by_rows && sizeof(T) == 8))  // others gain by copying columns in wider squares
-      if (count <= int64_t{16 / sizeof(T)}) return solve_some(Columns<16 / sizeof(T)>(), c, count);
-    return count <= line / 2 ? solve_some(Columns<line / 2>(), c, count)
-           : count <= line   ? solve_some(Columns<line>(), c, count)
-                             : solve_some(Columns<widest>(), c, count);
+    if constexpr (by_rows && sizeof(T) == 8)
+      if (count == 2) return solve_some(Columns<2>(), c, count);  // where they lie
+    if (count > line) return solve_some(Columns<widest>(), c, count);
+    return with_row<T>(count, [&](auto wide) { return solve_some(wide, c, count); });
   };
   int64_t c = columns.first;
   for (int64_t count; columns.end() - c >= least && vector_bytes() > 16; c += count) {
