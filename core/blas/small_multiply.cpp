@@ -183,7 +183,7 @@ void multiply_rows(const Product<T>& p) {
 }
 
 template <class T>
-void multiply_plain(const Product<T>& p) {
+[[gnu::noinline]] void multiply_plain(const Product<T>& p) {
   constexpr int64_t few = 8, line = 64;
   const int64_t column = p.ldc * sizeof(T);
   if (p.k <= 16 && p.n > 2 * few && column > 2 * line && (column + line) % 4096 <= 2 * line) {
@@ -217,7 +217,7 @@ template <int bytes, int ld, class R>
       }
       (std::make_integer_sequence<int, ld>{});
     }
-  multiply_rows<bytes>(p);
+  multiply_plain(p);
 #pragma GCC unroll 4
   for (int c = 1; c < chains; ++c)
 #pragma GCC unroll 4
@@ -425,22 +425,26 @@ Choice choose_way(const blas::GemmArguments<T>& g, bool in_order) {
     return (g.m + g.n) * std::min(g.k, slice) * size > 1 << 20 ? far_product : product;
   };
 
-  const auto plain = [&](int64_t m, int64_t n, bool by_columns, int64_t ld) {
-    // Columns 4 KB apart drive each other out of the nearest cache before the next tile reads them.
-    const bool crowded = by_columns && g.k > 12 && ld * size % 4096 == 0;
+  const auto plain = [&](int64_t m, int64_t n, bool plain_a, int64_t lda, bool plain_b, int64_t ldb) {
+    // Columns of A 4 KB apart drive each other out of the nearest cache before the next tile reads them. So do many
+    // that are other multiples of 512 bytes apart, and many rows of B.
+    const auto apart = [=](int64_t ld, int64_t bytes) { return ld * size % bytes == 0; };
+    const bool slow = (plain_a && ((apart(lda, 4096) && g.k > 12) || (apart(lda, 512) && g.k > 64))) ||
+                      (!plain_b && apart(ldb, 4096) && g.k > 48);
     const int64_t bytes = m * size;
     const int64_t height = bytes > widest || (bytes & (bytes - 1)) == 0 ? vectors(m) : 2;  // narrower ones
-    return time((crowded ? 1.4 : 1) * each_product(128), g.k * height * fours(n * parts)) +
-           time(vector_stored, vectors(m) * n * parts) + (by_columns ? 0 : 10 + copy(m * g.k));
+    return time((slow ? 1.4 : 1) * each_product(128), g.k * height * fours(n * parts)) +
+           time(vector_stored, vectors(m) * n * parts) + (plain_a ? 0 : 10 + copy(m * g.k));
   };
-  Choice best{Way::plain, plain(g.m, g.n, plain_a, g.lda)};
+  Choice best{Way::plain, plain(g.m, g.n, plain_a, g.lda, plain_b, g.ldb)};
   const auto consider = [&](Way way, double nanoseconds) {
     if (nanoseconds < best.nanoseconds) best = {way, nanoseconds};
   };
   const bool conjugated = is_complex<T> && (is(g.transa, 'C') || is(g.transb, 'C'));
   // This rounds beta*C before it adds, as the packed kernel doesn't.
   if (!(plain_a && plain_b) && !conjugated && !(in_order && (is_complex<T> || (g.beta != T(0) && g.beta != T(1)))))
-    consider(Way::turned, 10 + time(number_stored * parts, g.m * g.n) + plain(g.n, g.m, !plain_b, g.ldb));
+    consider(Way::turned,
+             10 + time(number_stored * parts, g.m * g.n) + plain(g.n, g.m, !plain_b, g.ldb, !plain_a, g.lda));
   if (!in_order && widest > 16 && g.k * size >= widest) {  // these read whole vectors
     const int64_t products = std::min(fours(g.m) * g.n, fours(g.n) * g.m) * parts * vectors(g.k);
     const double each = widest > 32 || is_complex<T> ? far_product : each_product(deepest_small_multiply);
@@ -455,8 +459,10 @@ Choice choose_way(const blas::GemmArguments<T>& g, bool in_order) {
   // A team's updates find their operands in other threads' caches, from where they are best fetched once.
   const bool elsewhere = g.beta != T(0) && g.m * g.n * g.k * size >= 1 << 22 && platform::team_size() > 1;
   if (g.k >= 24)
-    consider(Way::packed, 200 + time(elsewhere ? 0.12 : packed_product, g.k * vectors(g.m) * fours(g.n) * parts) +
-                              copy(g.k * (g.m + g.n)) + time(10, fours(g.n) / 4));
+    consider(
+        Way::packed,
+        200 + time(elsewhere ? 0.08 : packed_product, g.k * std::max<int64_t>(vectors(g.m), 3) * fours(g.n) * parts) +
+            copy(g.k * (g.m + g.n)) + time(10, fours(g.n) / 4));
   return best;
 }
 
@@ -489,7 +495,7 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g) {
         deepest_small_multiply / vectors);
   }
   // A thread's neighbours may write to the same lines of C, so short columns are finished at once.
-  const bool is_short = g.m * static_cast<int64_t>(sizeof(T)) <= 8 * widest_vector;
+  const bool is_short = g.m * static_cast<int64_t>(sizeof(T)) <= (platform::team_size() > 1 ? 16 : 8) * widest_vector;
   in_slices(
       g, [](const Product<T>& p) { multiply_plain(p); }, is_short ? deepest_small_multiply : slice);
 }
