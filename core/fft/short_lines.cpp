@@ -43,46 +43,43 @@ struct OneStep {
   using Vector = simd::Vector<R, bytes>;
   static constexpr int L = bytes / (2 * sizeof(R));  // lines
 
-  // Neighbours in memory.
+  // Groups of neighbours in memory, or of contiguous lines, which change into the lanes and back. Their last square may
+  // overlap the one before.
   template <int N>
-  static void columns(const R* in, int64_t in_stride, R* out, int64_t out_stride, int64_t groups, bool backward,
-                      R scale) {
+  static void groups(const R* in, int64_t in_step, R* out, int64_t out_step, int64_t count, bool neighbours,
+                     bool backward, R scale) {
     const Turn<R, bytes> turn(backward);
-    for (; groups > 0; --groups, in += 2 * L, out += 2 * L) {
-      Vector a[N];
-#pragma GCC unroll 32
-      for (int k = 0; k < N; ++k) a[k] = vector_at<bytes>(in + k * in_stride) * scale;
-      butterfly<N>(a, turn);
-#pragma GCC unroll 32
-      for (int k = 0; k < N; ++k) vector_at<bytes>(out + k * out_stride) = a[k];
-    }
-  }
-
-  // Contiguous lines, which change into the lanes and back. The last square may overlap the one before.
-  template <int N>
-  static void rows(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t groups, bool backward,
-                   R scale) {
-    const Turn<R, bytes> turn(backward);
-    for (; groups > 0; --groups, in += L * in_distance, out += L * out_distance) {
+    const int64_t next_in = neighbours ? 2 * L : L * in_step, next_out = neighbours ? 2 * L : L * out_step;
+    for (; count > 0; --count, in += next_in, out += next_out) {
       Vector a[N], square[L];
+      if (neighbours) {
 #pragma GCC unroll 32
-      for (int next = 0; next < N; next += L) {
-        const int j = std::min(next, N - L);
+        for (int k = 0; k < N; ++k) a[k] = vector_at<bytes>(in + k * in_step) * scale;
+      } else if constexpr (N >= L) {
+#pragma GCC unroll 32
+        for (int next = 0; next < N; next += L) {
+          const int j = std::min(next, N - L);
 #pragma GCC unroll 8
-        for (int l = 0; l < L; ++l) square[l] = vector_at<bytes>(in + 2 * j + l * in_distance);
-        transpose_numbers(square);
+          for (int l = 0; l < L; ++l) square[l] = vector_at<bytes>(in + 2 * j + l * in_step);
+          transpose_numbers(square);
 #pragma GCC unroll 8
-        for (int i = 0; i < L; ++i) a[j + i] = square[i] * scale;
+          for (int i = 0; i < L; ++i) a[j + i] = square[i] * scale;
+        }
       }
       butterfly<N>(a, turn);
+      if (neighbours) {
 #pragma GCC unroll 32
-      for (int next = 0; next < N; next += L) {
-        const int j = std::min(next, N - L);
+        for (int k = 0; k < N; ++k) vector_at<bytes>(out + k * out_step) = a[k];
+      } else if constexpr (N >= L) {
+#pragma GCC unroll 32
+        for (int next = 0; next < N; next += L) {
+          const int j = std::min(next, N - L);
 #pragma GCC unroll 8
-        for (int i = 0; i < L; ++i) square[i] = a[j + i];
-        transpose_numbers(square);
+          for (int i = 0; i < L; ++i) square[i] = a[j + i];
+          transpose_numbers(square);
 #pragma GCC unroll 8
-        for (int l = 0; l < L; ++l) vector_at<bytes>(out + 2 * j + l * out_distance) = square[l];
+          for (int l = 0; l < L; ++l) vector_at<bytes>(out + 2 * j + l * out_step) = square[l];
+        }
       }
     }
   }
@@ -245,16 +242,17 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
   int64_t done = 0;
   const auto in_groups = [&]<int N, int bytes> __attribute__((always_inline)) {
     constexpr int lines = bytes / (2 * sizeof(R)), square = std::min<int>(lines, std::bit_floor(unsigned{N}));
-    const Lines<const R> from = in.from(done);
-    const Lines<R> to = out.from(done);
-    const int64_t left = count - done, group = columns ? lines : square;
-    const int64_t groups = left / group;
-    if (columns)
-      OneStep<R, bytes>::template columns<N>(from.at, from.stride, to.at, to.stride, groups, backward, scale);
-    else
-      OneStep<R, square * 2 * sizeof(R)>::template rows<N>(from.at, from.distance, to.at, to.distance, groups, backward,
-                                                           scale);
-    done += groups * group;
+    const auto run = [&]<int L>(std::integral_constant<int, L>) __attribute__((always_inline)) {
+      const Lines<const R> from = in.from(done);
+      const Lines<R> to = out.from(done);
+      const int64_t groups = (count - done) / L;
+      OneStep<R, L * 2 * sizeof(R)>::template groups<N>(from.at, columns ? from.stride : from.distance, to.at,
+                                                        columns ? to.stride : to.distance, groups, columns, backward,
+                                                        scale);
+      done += groups * L;
+    };
+    if (columns || square == lines) run(std::integral_constant<int, lines>());
+    else run(std::integral_constant<int, square>());
   };
   const int n = static_cast<int>(n_);
   if ((columns || rows) && vector_bytes() == 64 && count * sizeof(R) >= 64)
