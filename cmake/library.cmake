@@ -6,6 +6,9 @@ function(ozr_library target)
   list(REMOVE_ITEM sources ${ARGN})
   ozr_join(sources ${sources})
   add_library(${target} SHARED ${ARGN} ${sources})
+  # With -O3, sources that lead others take a seventh longer to compile, and run no faster.
+  list(FILTER sources EXCLUDE REGEX "joined/(core|src)/(blas|graph|pde|spblas|transpose)/")
+  set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS "-O2;-fvect-cost-model=dynamic;-fpeel-loops")
   target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}
                              PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>
                                     $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
