@@ -456,8 +456,10 @@ Choice choose_way(const blas::GemmArguments<T>& g, bool in_order) {
   }
   if (!is_complex<T> && !in_order && widest > 16 && plain_a && !plain_b && g.lda == g.ldb && 2 <= g.lda && g.lda <= 4)
     consider(Way::points, 30 + time(1.5 * product, vectors(g.k * g.lda) * g.lda));
-  // A team's updates find their operands in other threads' caches, from where they are best fetched once.
-  const bool elsewhere = g.beta != T(0) && g.m * g.n * g.k * size >= 1 << 22 && platform::team_size() > 1;
+  // A team's updates find their operands in other threads' caches, from where they are best fetched once. Longer sums
+  // would be rounded in another way than alone.
+  const bool elsewhere =
+      g.beta != T(0) && g.k <= most_in_order && g.m * g.n * g.k * size >= 1 << 22 && platform::team_size() > 1;
   if (g.k >= 24)
     consider(
         Way::packed,
@@ -495,7 +497,7 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g) {
         deepest_small_multiply / vectors);
   }
   // A thread's neighbours may write to the same lines of C, so short columns are finished at once.
-  const bool is_short = g.m * static_cast<int64_t>(sizeof(T)) <= (platform::team_size() > 1 ? 16 : 8) * widest_vector;
+  const bool is_short = g.m <= 128 && g.m * sizeof(T) <= 16 * widest_vector;
   in_slices(
       g, [](const Product<T>& p) { multiply_plain(p); }, is_short ? deepest_small_multiply : slice);
 }
