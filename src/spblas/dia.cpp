@@ -207,7 +207,7 @@ void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, fa
         spread ? solve_column<true>(code, a, &y(0, c)) : solve_column<false>(code, a, &y(0, c));
       return;
     }
-    const auto together = [&]<int width>(Columns<width>, T* data, int64_t) {
+    const auto together = [&]<int width>(Columns<width>, int64_t, T* data, int64_t) {
       constexpr int row = width * sizeof(T);
       with_vectors<32, row>([&]<int bytes> { triangle.solve(Vectors<std::min(bytes, row), T, width>(), data); });
     };

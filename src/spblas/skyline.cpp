@@ -193,7 +193,7 @@ template <class T>
 void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
   const bool transposed = code.op == 't' || code.op == 'c', ones = code.diagonal == 'u';
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
-  const auto together = [&]<int width>(Columns<width>, T* data, int64_t) {
+  const auto together = [&]<int width>(Columns<width>, int64_t, T* data, int64_t) {
     constexpr int row = width * sizeof(T);
     with_vectors<32, row>([=]<int bytes> {
       using Loops = Vectors<std::min(bytes, row), T, width>;

@@ -123,11 +123,12 @@ template <bool spread, class T, class Matrix, class Distance = std::integral_con
 }
 
 // The same for some columns, whose rows lie `ld` apart.
-template <bool spread, int columns, class T, class Matrix>
-[[gnu::noinline]] void solve_rows_together(Code code, const Matrix& a, T* y, int64_t ld) {
-  constexpr int row = columns * sizeof(T);
-  with_vectors<32, row>(
-      [=, a = a]<int bytes> { solve_loop<spread>(Vectors<std::min(bytes, row), T, columns>(), code, a, y, ld); });
+template <bool spread, int width, class T, class Matrix>
+[[gnu::noinline]] void solve_rows_together(Code code, const Matrix& a, int64_t columns, T* y, int64_t ld) {
+  constexpr int row = width * sizeof(T);
+  with_vectors<32, row>([=, a = a]<int bytes> {
+    solve_loop<spread>(Vectors<std::min(bytes, row), T, width>{width - columns}, code, a, y, ld);
+  });
 }
 
 // Y := alpha * inverse(op(A)) * B for a diagonal, which all these columns read together.

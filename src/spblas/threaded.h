@@ -324,10 +324,10 @@ void share_solves(Code code, const Shape& a, const T& alpha, const View<const T,
 template <class T, class Matrix, bool by_rows>
 void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
   const bool spread = code.op == 't' || code.op == 'c';
-  const auto together = [&]<int columns>(Columns<columns>, T* data, int64_t ld) {
+  const auto together = [&]<int width>(Columns<width>, int64_t columns, T* data, int64_t ld) {
     const auto solve = [&](const auto& a) {
-      spread ? solve_rows_together<true, columns>(code, a, data, ld)
-             : solve_rows_together<false, columns>(code, a, data, ld);
+      spread ? solve_rows_together<true, width>(code, a, columns, data, ld)
+             : solve_rows_together<false, width>(code, a, columns, data, ld);
     };
     if constexpr (requires { a.with_true_index(solve); }) a.with_true_index(solve);
     else solve(a);

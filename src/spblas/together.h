@@ -42,10 +42,10 @@ void copy_back(const T* copy, int64_t step, int64_t rows, int64_t columns, View<
   else rows_to_columns<Into::set>(copy, step, rows, columns, y.data, y.ld);
 }
 
-// y := solved alpha*b for these columns. together(width, data, ld) solves so many of them in place that they fill a row
-// as above, or two cache lines with double precision, and lie in rows. Where they don't, copies do, which zeros fill
-// up. Single ones, fewer than `least`, and all without memory for copies or on old processors, are solved where they
-// lie by apart(columns, y).
+// y := solved alpha*b for these columns. together(width, count, data, ld) solves so many of them in place that they
+// fill a row as above, or most of two cache lines with double precision, and lie in rows. Where they don't, copies do,
+// which zeros fill up. Single ones, fewer than `least`, and all without memory for copies or on old processors, are
+// solved where they lie by apart(columns, y).
 template <class T, bool by_rows, class F, class G>
 void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<T, by_rows>& y, int64_t rows,
                     Range columns, int64_t least, const F& together, const G& apart) {
@@ -53,15 +53,15 @@ void solve_together(const T& alpha, const View<const T, by_rows>& b, const View<
   const auto solve_some = [&]<int width>(Columns<width> wide, int64_t c, int64_t count) {
     const auto from = b.from_column(c);
     const auto to = y.from_column(c);
-    if (by_rows && count == width) {
-      copy_scaled(alpha, from, to, rows, {0, width});
-      together(wide, to.data, to.ld);
+    if (by_rows && (count == width || width > line_columns<T>)) {
+      copy_scaled(alpha, from, to, rows, {0, count});
+      together(wide, count, to.data, to.ld);
       return true;
     }
     if (!copy) copy = WorkArray<T>(rows * width);
     if (!copy) return false;
     copy_rows(alpha, from, {0, rows}, count, copy.data(), width);
-    together(wide, copy.data(), width);
+    together(wide, width, copy.data(), width);
     copy_back(copy.data(), width, rows, count, to);
     return true;
   };
@@ -185,11 +185,13 @@ struct OneVector {
   }
 };
 
-// Several vectors by rows: an entry meets them all together.
+// Several vectors by rows: an entry meets them all together. Where there are fewer, the second half of a row can begin
+// `early`: what both halves have is computed twice, alike.
 template <int bytes, class T, int columns = line_columns<T>>
 struct Vectors {
   using C = Cells<T, bytes>;
   static constexpr int width = columns, cells = width / C::elements;
+  int64_t early = 0;
   struct Value {
     typename C::Cell cell[cells];
     Value& operator+=(const Value& other) {
@@ -203,15 +205,16 @@ struct Vectors {
     }
   };
 
-  static Value load(const T* x) {
+  int64_t place(int cell) const { return cell * C::elements - (cell >= cells / 2 && cells > 1 ? early : 0); }
+  Value load(const T* x) const {
     Value value;
-    for (int c = 0; c < cells; ++c) value.cell[c] = C::load(x[c * C::elements]);
+    for (int c = 0; c < cells; ++c) value.cell[c] = C::load(x[place(c)]);
     return value;
   }
-  static void store(T* y, const Value& value) {
-    for (int c = 0; c < cells; ++c) C::store(y[c * C::elements], value.cell[c]);
+  void store(T* y, const Value& value) const {
+    for (int c = 0; c < cells; ++c) C::store(y[place(c)], value.cell[c]);
   }
-  static void add(T* y, const Value& value) {
+  void add(T* y, const Value& value) const {
     Value result = load(y);
     store(y, result += value);
   }
@@ -219,16 +222,16 @@ struct Vectors {
     for (int c = 0; c < cells; ++c) value.cell[c] = C::times(factor, value.cell[c]);
     return value;
   }
-  static void subtract(Value& value, T factor, const T* x) {
-    for (int c = 0; c < cells; ++c) value.cell[c] -= C::times(factor, C::load(x[c * C::elements]));
+  void subtract(Value& value, T factor, const T* x) const {
+    for (int c = 0; c < cells; ++c) value.cell[c] -= C::times(factor, C::load(x[place(c)]));
   }
   static Value divided(Value value, T by) {
     divide<C>(value.cell, by);
     return value;
   }
   template <bool own, bool mirrored>
-  static Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
-                       T* y) {
+  Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
+                T* y) const {
     Value second{};  // or each entry would wait for the sum of the last one
     int64_t j = 0;
     if (!mirrored)
