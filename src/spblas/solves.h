@@ -122,12 +122,13 @@ template <bool spread, class T, class Matrix, class Distance = std::integral_con
   solve_loop<spread>(OneVector<T>(), code, a, y, step);
 }
 
-// The same for some columns, whose rows lie `ld` apart.
+// The same for some columns, whose rows lie `ld` apart. Blocks leave the widest vectors nothing to gain but for complex
+// numbers.
 template <bool spread, int width, class T, class Matrix>
 [[gnu::noinline]] void solve_rows_together(Code code, const Matrix& a, int64_t columns, T* y, int64_t ld) {
-  constexpr int row = width * sizeof(T);
-  with_vectors<32, row>([=, a = a]<int bytes> {
-    solve_loop<spread>(Vectors<std::min(bytes, row), T, width>{width - columns}, code, a, y, ld);
+  constexpr int row = width * sizeof(T), widest = HasBlocks<Matrix> && !is_complex<T> ? std::min(row, 32) : row;
+  with_vectors<32, widest>([=, a = a]<int bytes> {
+    solve_loop<spread>(Vectors<std::min(bytes, widest), T, width>{width - columns}, code, a, y, ld);
   });
 }
 
