@@ -195,7 +195,7 @@ void add_scaled(int64_t n, T factor, Conjugation<T> conjugate, const T* x, T* y)
   const auto factors = C::factor_of_conjugated(factor, conjugate.sign);
   for (; n >= C::elements; n -= C::elements, x += C::elements, y += C::elements)
     C::store(*y, C::load(*y) + factors * C::load(*x));
-  if constexpr (bytes > 16) return add_scaled<bytes / 2>(n, factor, conjugate, x, y);
+  if constexpr (bytes > 16 || bytes / 2 > sizeof(T)) return add_scaled<bytes / 2>(n, factor, conjugate, x, y);
   for (int64_t j = 0; j < n; ++j) y[j] += conjugate(x[j]) * factor;
 }
 
