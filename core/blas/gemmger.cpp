@@ -42,17 +42,20 @@ template <int bytes, int vectors, class T>
     if constexpr (is_complex<T>)
       for (int l = 0; l < lanes; ++l) turned[v][l] = l % 2 ? straight[v][l - 1] : -straight[v][l + 1];
   }
-  for (int64_t j = 0; j < n; ++j) {
-    const T factor = conjugated ? conjugate(y[j * incy]) : y[j * incy];
-    R* const column = reinterpret_cast<R*>(c + j * ldc);
-    V result[vectors];
-    for (int v = 0; v < vectors; ++v) {
-      result[v] = straight[v] * std::real(factor);
-      if constexpr (is_complex<T>) result[v] += turned[v] * std::imag(factor);
-      if (adds) result[v] += vector_at<bytes>(column + place(v));
+  const auto update = [&](auto adds) __attribute__((always_inline)) {
+    for (int64_t j = 0; j < n; ++j) {
+      const T factor = conjugated ? conjugate(y[j * incy]) : y[j * incy];
+      R* const column = reinterpret_cast<R*>(c + j * ldc);
+      V result[vectors];
+      for (int v = 0; v < vectors; ++v) {
+        result[v] = straight[v] * std::real(factor);
+        if constexpr (is_complex<T>) result[v] += turned[v] * std::imag(factor);
+        if constexpr (adds) result[v] += vector_at<bytes>(column + place(v));
+      }
+      for (int v = 0; v < vectors; ++v) vector_at<bytes>(column + place(v)) = result[v];
     }
-    for (int v = 0; v < vectors; ++v) vector_at<bytes>(column + place(v)) = result[v];
-  }
+  };
+  adds ? update(std::true_type()) : update(std::false_type());
 }
 
 // C := x * y^T, or adds that to C, if its m rows are so few. False if they are not, or there is one column or
