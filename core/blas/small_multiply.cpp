@@ -145,28 +145,28 @@ template <int bytes, int vectors, int columns, class T>
 
 // A band of rows that takes at most `vectors`. Flat ones get wider tiles, for enough sums that don't wait for each
 // other.
-template <int bytes, int vectors, bool one_column = false, class T>
+template <int bytes, int vectors, bool one_column = false, int registers = vector_registers<bytes>, class T>
 [[gnu::always_inline]] inline void multiply_band(const Product<T>& p, Range rows) {
   constexpr int64_t each = bytes / sizeof(T);
   if constexpr (vectors > 1)
-    if (rows.count <= (vectors - 1) * each) return multiply_band<bytes, vectors - 1, one_column>(p, rows);
+    if (rows.count <= (vectors - 1) * each) return multiply_band<bytes, vectors - 1, one_column, registers>(p, rows);
   if constexpr (one_column) {
     multiply_tile<bytes, vectors, 1>(p, rows, 0);
   } else {
     constexpr int columns = 4 / parts<T>;
     int64_t j = 0;
-    if constexpr (bytes >= 32 && 16 * vectors <= vector_registers<bytes>)
+    if constexpr ((bytes >= 32 || registers == 32) && 16 * vectors <= registers)
       for (; p.n - j > columns; j += 2 * columns) multiply_tile<bytes, vectors, 2 * columns>(p, rows, j);
     for (; p.n - j > 1; j += columns) multiply_tile<bytes, vectors, columns>(p, rows, j);
     if (j < p.n) multiply_tile<bytes, vectors, 1>(p, rows, j);
   }
 }
 
-template <int bytes, bool one_column, class T>
+template <int bytes, bool one_column, int registers, class T>
 [[gnu::always_inline]] inline void multiply_few_rows(const Product<T>& p) {
-  if constexpr (bytes == sizeof(T)) multiply_band<bytes, 1, one_column>(p, {0, p.m});
-  else if (p.m * sizeof(T) < bytes) multiply_few_rows<bytes / 2, one_column>(p);
-  else multiply_band<bytes, 2, one_column>(p, {0, p.m});
+  if constexpr (bytes == sizeof(T)) multiply_band<bytes, 1, one_column, registers>(p, {0, p.m});
+  else if (p.m * sizeof(T) < bytes) multiply_few_rows<bytes / 2, one_column, registers>(p);
+  else multiply_band<bytes, 2, one_column, registers>(p, {0, p.m});
 }
 
 template <int bytes, bool one_column = false, class T>
@@ -174,7 +174,7 @@ void multiply_rows(const Product<T>& p) {
   constexpr int vectors = one_column || vector_registers<bytes> == 32 ? 4 : 3;
   constexpr int64_t each = bytes / sizeof(T), band = vectors * each;
   if constexpr (each > 1)
-    if (p.m < each) return multiply_few_rows<bytes / 2, one_column>(p);
+    if (p.m < each) return multiply_few_rows<bytes / 2, one_column, vector_registers<bytes>>(p);
   for (Range rows; rows.end() < p.m;) {
     const int64_t left = p.m - rows.end();
     rows = {rows.end(), left <= band ? left : left <= band + each ? band - each : band};  // leaves a whole vector
