@@ -128,6 +128,19 @@ bool reports_wrong_argument(const Signature& routine, const TriangleUpdate<T, he
   return rejected<T>(routine.name, -wrong);
 }
 
+// A vector times itself, or its conjugate. Single sums of the whole depth would wait for themselves, and lose digits.
+template <bool hermitian, class T>
+T square(int64_t n, const T* x, int64_t step) {
+  T sum = 0;
+  for (int64_t count; n > 0; n -= count, x += count * step) {
+    count = std::min(n, deepest_small_multiply);
+    if constexpr (!is_complex<T>) sum += kernel::dot(&count, x, &step, x, &step);
+    else if constexpr (hermitian) sum += std::real(kernel::dotc(&count, x, &step, x, &step));
+    else sum += kernel::dotu(&count, x, &step, x, &step);
+  }
+  return sum;
+}
+
 // S is the type of alpha and beta.
 template <class T, bool hermitian, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
@@ -135,6 +148,11 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
   const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
   if (reports_wrong_argument({hermitian ? "HERK" : "SYRK", 3, 7, 7, 10}, update, *lda, *lda)) return;
   if (update.only_scales(*alpha)) return update.scale_only(*beta);
+  if (*n == 1 && !FreeCuts::in_use() && !cbwr::strict()) {
+    const T sum = *alpha * square<hermitian>(*k, a, is(update.op.a, 'N') ? *lda : 1);
+    *c = *beta == S(0) ? sum : sum + *beta * (hermitian ? T(std::real(*c)) : *c);
+    return;
+  }
   if (!FreeCuts::in_use() && update.is_small() && !update.packing_pays())
     return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
   update.add(*alpha, a, *lda, a, *lda, *beta);
@@ -188,8 +206,8 @@ struct NarrowProduct {
       if (left) return kernel::gemv("T", &one, &others, &alpha, b, &ldb, &value, &one, &beta, c, &ldc);
       return kernel::gemv("N", &others, &one, &alpha, b, &ldb, &value, &one, &beta, c, &one);
     }
-    if (is_small(order)) return run_square({0, order}, beta);
     if (others == 1 && multiplied_vector(order, beta)) return;
+    if (is_small(order)) return run_square({0, order}, beta);
     scale(left ? order : others, left ? others : order, beta, Target<T>{c, ldc});
     run({0, order});
   }
