@@ -222,7 +222,8 @@ struct SideCopy {
         }
       return true;
     }
-    if constexpr (order > (sizeof(T) > 8 ? 2 : 4)) return moved_vectors<fetch, width / 2>(s, count, values, lines);
+    if constexpr (order > (sizeof(real_t<T>) > 4 ? 2 : 4))
+      return moved_vectors<fetch, width / 2>(s, count, values, lines);
     return false;
   }
 };
