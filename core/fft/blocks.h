@@ -38,7 +38,8 @@ int64_t block_bytes(const dft_node* top) {
 }
 
 template <class R>
-void transform_lines(dft_node* node, Lines<const R> in, Lines<R> out, int64_t count, bool backward, void* work) {
+void transform_lines(dft_node* node, const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward,
+                     void* work) {
   constexpr int64_t run = run_bytes / sizeof(std::complex<R>);
   const LinePlan<R>& plan = line_plan<R>(node);
   const R factor = scale<R>(node, backward);
@@ -47,13 +48,13 @@ void transform_lines(dft_node* node, Lines<const R> in, Lines<R> out, int64_t co
   if (!crowded) return plan.transform(in, out, count, backward, factor, work);
   char* const block = static_cast<char*>(work) + node->thread_work_bytes - node->block_bytes;
   const Lines<R> copies{reinterpret_cast<R*>(block), row_bytes / int64_t{sizeof(R)}, 2};
-  for (; count > 0; count -= run, in = in.from(run), out = out.from(run)) {
-    const int64_t lines = std::min(count, run);
+  for (int64_t first = 0; first < count; first += run) {
+    const int64_t lines = std::min(count - first, run);
     for (int64_t j = 0; j < plan.length(); ++j)
-      std::copy_n(in.at + j * in.stride, 2 * lines, copies.at + j * copies.stride);
+      std::copy_n(in.from(first).at + j * in.stride, 2 * lines, copies.at + j * copies.stride);
     plan.transform(copies, copies, lines, backward, factor, work);
     for (int64_t j = 0; j < plan.length(); ++j)
-      std::copy_n(copies.at + j * copies.stride, 2 * lines, out.at + j * out.stride);
+      std::copy_n(copies.at + j * copies.stride, 2 * lines, out.from(first).at + j * out.stride);
   }
 }
 

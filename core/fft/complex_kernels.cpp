@@ -19,16 +19,16 @@ int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, b
   }
   const int64_t done = transform_small_grids(node, Spectra::complex, backward, reals(in), reals(out), count, work);
   in += done * node->in_distance, out += done * out_distance, count -= done;
-  const Grid whole = Grid::of(node, 2, 2), one = in_place ? whole.at_input() : whole;
+  const Grid one = in_place ? Grid::of(node, 2, 2).at_input() : Grid::of(node, 2, 2);
   for (int64_t n; count > 0; count -= n, in += n * node->in_distance, out += n * out_distance) {
     n = together<R>(one, 2 * node->in_distance, 2 * out_distance, count);
-    const Grid g = one.with_batch(n, 2 * node->in_distance, 2 * out_distance), inside = g.at_output();
-    bool moved = false;
+    Grid g = one.with_batch(n, 2 * node->in_distance, 2 * out_distance);
+    const R* from = reals(in);
     for (Node d = node; d; d = d->child) {
       if (leaves_data_alone(d, node)) continue;
-      transform_axis<R>(moved ? inside : g, static_cast<int>(d->dim_index), d, reals(moved ? out : in), reals(out),
-                        backward, work);
-      moved = true;
+      transform_axis<R>(g, static_cast<int>(d->dim_index), d, from, reals(out), backward, work);
+      from = reals(out);
+      std::copy_n(g.out, g.rank, g.in);
     }
   }
   return 0;

@@ -221,7 +221,8 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
 }
 
 template <class R>
-void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
+void LinePlan<R>::transform(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale,
+                            void* work) const {
   if (n_ == 1) {
     if (in.at == out.at && in.distance == out.distance && scale == 1) return;
     for (int64_t l = 0; l < count; ++l) {
@@ -242,18 +243,20 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   if (direct_.length() == 0 && convolution_) return chirp_lines(in, out, count, backward, scale, work);
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
-  while (count > 0) {
-    if (short_lines()) return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
-    const int64_t group = std::min(count, V);
-    if (better_alone(group) && !contiguous) return line_by_line(in, out, group, backward, scale, work);
-    if (convolution_ && group < least_group_) return chirp_lines(in, out, group, backward, scale, work);
+  Lines<const R> source = in;
+  Lines<R> target = out;
+  for (int64_t group; count > 0; source = source.from(group), target = target.from(group), count -= group) {
+    if (short_lines())
+      return short_.transform(source.at, source.distance, target.at, target.distance, count, backward, scale);
+    group = std::min(count, V);
+    if (better_alone(group) && !contiguous) return line_by_line(source, target, group, backward, scale, work);
+    if (convolution_ && group < least_group_) return chirp_lines(source, target, group, backward, scale, work);
     // A long line alone fills its vectors better than a few lines side by side do.
-    if (!has_matrix() || side_by_side(in, out, group)) {
-      direct_.transform(in, out, group, backward, backward, scale, static_cast<R*>(work));
+    if (!has_matrix() || side_by_side(source, target, group)) {
+      direct_.transform(source, target, group, backward, backward, scale, static_cast<R*>(work));
     } else {
-      for (int64_t l = 0; l < group; ++l) long_line(in.from(l), out.from(l), backward, scale, work);
+      for (int64_t l = 0; l < group; ++l) long_line(source.from(l), target.from(l), backward, scale, work);
     }
-    in = in.from(group), out = out.from(group), count -= group;
   }
 }
 

@@ -80,7 +80,8 @@ class LinePlan : public Plan {
   }
 
   // Input and output may be the same lines, but must not overlap otherwise.
-  void transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
+  void transform(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale,
+                 void* work) const;
 
   // Lines that fill the lanes already; the results may take their places.
   void transform(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines, void* work) const;
