@@ -78,7 +78,7 @@ class Bsr : public Shape {
   // y += that. The smallest blocks notice a size that isn't a constant.
   template <class Plan>
   [[gnu::noinline]] void multiply_blocks(const Plan& plan, bool apart, Range rows, const T* x, T* y) const {
-    with_vectors<16, 32>([=, a = *this, plan = plan]<int bytes> {
+    with_vectors<16, 32>([=, a = whole_blocks(plan), plan = plan]<int bytes> {
       const auto multiply = [&]<int size>() __attribute__((always_inline)) {
         const auto multiply = [&](bool by_rows) __attribute__((always_inline)) {
           for (int64_t i = rows.first; i < rows.end(); ++i)
@@ -111,6 +111,21 @@ class Bsr : public Shape {
   }
 
  private:
+  // Only the blocks below the diagonal ones (1), above (-1), or none (0).
+  Bsr on_side(int side) const {
+    Bsr some = *this;
+    if (side >= 0) some.highest_ = std::min<int64_t>(highest_, -1);
+    if (side <= 0) some.lowest_ = std::max<int64_t>(lowest_, 1);
+    return some;
+  }
+  // Those that count as a whole. Of the ones on the diagonal a triangle may.
+  template <class Plan>
+  Bsr whole_blocks(const Plan& plan) const {
+    Bsr some = plan.whole ? *this : on_side(plan.side);
+    some.cut_ = !plan.whole && lowest_ <= 0 && highest_ >= 0;
+    return some;
+  }
+
   // Calls f(distance from the diagonal, entries) for the blocks of a line, and entries(g) calls g(column, value).
   template <class F>
   OZR_INLINE void in_blocks(int64_t line, F f) const {
@@ -136,9 +151,7 @@ class Bsr : public Shape {
 
   template <int size, class Plan>
   OZR_INLINE void solve_block_rows(Code code, const Plan& rest, T* y) const {
-    Bsr beside = *this;
-    if (code.triangle == 'l') beside.highest_ = std::min<int64_t>(highest_, -1);
-    else beside.lowest_ = std::max<int64_t>(lowest_, 1);
+    const Bsr beside = on_side(code.triangle == 'l' ? 1 : -1);
     const int64_t n = lb_ > 0 ? order_ / lb_ : 0;
     const bool spread = code.op == 't' || code.op == 'c', forward = (code.triangle == 'l') != spread;
     const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
@@ -173,8 +186,8 @@ class Bsr : public Shape {
   template <class Plan>
   OZR_INLINE int64_t whole_block(const Plan& plan, int64_t size, int64_t i, int64_t p) const {
     const int64_t j = indx_[p] - base_, band = j - i;
-    const bool counts = plan.whole || band * plan.side < 0, inside = !plan.own || !plan.mirrored || j * size < order_;
-    return counts && inside && lowest_ <= band && band <= highest_ ? j : -1;
+    const bool inside = !plan.own || !plan.mirrored || j * size < order_;
+    return inside && lowest_ <= band && band <= highest_ ? j : -1;
   }
 
   template <int size, class Plan>
@@ -206,7 +219,7 @@ class Bsr : public Shape {
         add_blocks(
             {p, 1}, lb, !by_rows, val_, x, [i](int64_t) { return i; }, plan.mirrored_factor,
             plan.conjugate_mirrored, [&](int64_t c, T sum) __attribute__((always_inline)) { y[j * lb + c] += sum; });
-      else if (j < 0 && !plan.whole && indx_[p] - base_ == i && lowest_ <= 0 && highest_ >= 0)
+      else if (j < 0 && cut_ && indx_[p] - base_ == i)
         add_diagonal_block(plan, lb, by_rows, val_ + p * lb * lb, x + i * lb, y + i * lb);
     }
     for (int64_t r = 0; plan.ones && r < lb; ++r) y[i * lb + r] += plan.own_factor * x[i * lb + r];
@@ -230,6 +243,7 @@ class Bsr : public Shape {
   }
 
   int64_t lb_, along_row_, down_column_, base_, lowest_, highest_;
+  bool cut_ = false;  // the blocks on the diagonal are
   const T* val_;
   AnyIndex indx_, pntrb_, pntre_;
 };
