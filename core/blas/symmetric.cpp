@@ -149,8 +149,9 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
   if (reports_wrong_argument({hermitian ? "HERK" : "SYRK", 3, 7, 7, 10}, update, *lda, *lda)) return;
   if (update.only_scales(*alpha)) return update.scale_only(*beta);
   if (*n == 1 && !FreeCuts::in_use() && !cbwr::strict()) {
-    const T sum = *alpha * square<hermitian>(*k, a, is(update.op.a, 'N') ? *lda : 1);
-    *c = *beta == S(0) ? sum : sum + *beta * (hermitian ? T(std::real(*c)) : *c);
+    const T product = *alpha * square<hermitian>(*k, a, is(update.op.a, 'N') ? *lda : 1);
+    const T sum = *beta == S(0) ? product : product + *beta * *c;
+    *c = hermitian ? T(std::real(sum)) : sum;
     return;
   }
   if (!FreeCuts::in_use() && update.is_small() && !update.packing_pays())

@@ -78,7 +78,7 @@ class Bsr : public Shape {
   // y += that. The smallest blocks notice a size that isn't a constant.
   template <class Plan>
   [[gnu::noinline]] void multiply_blocks(const Plan& plan, bool apart, Range rows, const T* x, T* y) const {
-    with_vectors<16, 32>([=, a = whole_blocks(plan), plan = plan]<int bytes> {
+    with_vectors<16, 32>([=, a = for_products(plan), plan = plan]<int bytes> {
       const auto multiply = [&]<int size>() __attribute__((always_inline)) {
         const auto multiply = [&](bool by_rows) __attribute__((always_inline)) {
           for (int64_t i = rows.first; i < rows.end(); ++i)
@@ -118,9 +118,9 @@ class Bsr : public Shape {
     if (side <= 0) some.lowest_ = std::max<int64_t>(lowest_, 1);
     return some;
   }
-  // Those that count as a whole. Of the ones on the diagonal a triangle may.
+  // The blocks that count as a whole; of those on the diagonal a triangle may.
   template <class Plan>
-  Bsr whole_blocks(const Plan& plan) const {
+  Bsr for_products(const Plan& plan) const {
     Bsr some = plan.whole ? *this : on_side(plan.side);
     some.cut_ = !plan.whole && lowest_ <= 0 && highest_ >= 0;
     return some;
@@ -243,7 +243,7 @@ class Bsr : public Shape {
   }
 
   int64_t lb_, along_row_, down_column_, base_, lowest_, highest_;
-  bool cut_ = false;  // the blocks on the diagonal are
+  bool cut_ = false;  // the diagonal goes through blocks of which a triangle counts
   const T* val_;
   AnyIndex indx_, pntrb_, pntre_;
 };
