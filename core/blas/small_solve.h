@@ -222,8 +222,7 @@ struct SideCopy {
         }
       return true;
     }
-    if constexpr (order > (sizeof(real_t<T>) > 4 ? 2 : 4))
-      return moved_vectors<fetch, width / 2>(s, count, values, lines);
+    if constexpr (order > (sizeof(T) > 8 ? 2 : 4)) return moved_vectors<fetch, width / 2>(s, count, values, lines);
     return false;
   }
 };
@@ -241,7 +240,10 @@ struct SmallRun {
       int64_t done = 0;
       if constexpr (bytes > 16)
         // More sides than the nearest cache holds of them are fetched again to be written.
-        if (known_steps && s.side_step * sizeof(T) % 4096 != 0) done = own.template groups<bytes, 2>(0);
+        if (known_steps && s.side_step * sizeof(T) % 4096 != 0) {
+          if (s.unknowns <= 4) done = own.template groups<bytes, 4>(0);
+          done = own.template groups<bytes, 2>(done);
+        }
       own.template groups<bytes, 1>(done);
     });
   }
