@@ -75,10 +75,10 @@ void update(const char* uplo, const char* trans, const Dense<T>& a, int64_t k, D
 
 TYPED_TEST(Halves, UpdatesOneTriangleOnly) {
   using T = TypeParam;
-  const int64_t n = 150, k = 130;
   for (const char uplo : {'U', 'L'})
-    for (const char trans : {'N', 'C'}) {
-      SCOPED_TRACE(testing::Message() << uplo << trans);
+    for (const auto& [trans, n, k] :
+         {std::tuple{'N', int64_t{150}, int64_t{130}}, {'C', 150, 130}, {'N', 1, 600}, {'C', 1, 600}}) {
+      SCOPED_TRACE(testing::Message() << uplo << trans << n);
       const auto a = trans == 'N' ? random_matrix<T>(n, k, 5, 1) : random_matrix<T>(k, n, 5, 1);
       const auto before = random_symmetric<T>(n, 6);
       auto c = before, expected = before;
