@@ -1,5 +1,5 @@
 # Most of what a small source costs is reading the same headers, and making the same templates, as its neighbours. So the
-# sources of a folder are compiled together, up to four at a time. `result` names the files to compile instead, those of
+# sources of a folder are compiled together, up to eight at a time. `result` names the files to compile instead, those of
 # the largest folders first: at the end, all processors should still be busy, and a source of a few lines may compile
 # templates for as long as its neighbours.
 #
@@ -14,7 +14,7 @@ function(ozr_join result)
     get_filename_component(folder ${path} DIRECTORY)
     list(LENGTH in_${folder} before)
     list(APPEND in_${folder} ${path})
-    math(EXPR number "${before} / 4")
+    math(EXPR number "${before} / 8")
     list(APPEND names ${folder}/${number})
     string(APPEND text_${folder}/${number} "#include \"${path}\"\n${forget}")
     file(SIZE ${source} size)

@@ -12,11 +12,11 @@ namespace {
 
 // op(B) x, or only its terms: |op(B)| (|x| + least).
 template <class I, class T, class X = T, bool only_sizes = false>
-class Product {
+class SparseProduct {
  public:
   using Value = std::conditional_t<only_sizes, double, T>;
 
-  Product(const SolverData<I>& data, const T* values, Op op, double least = 0)
+  SparseProduct(const SolverData<I>& data, const T* values, Op op, double least = 0)
       : data_(data),
         values_(values),
         least_(least),
@@ -149,20 +149,20 @@ bool list_columns(SolverData<I>& data, Op op) {
 
 template <class I, class T>
 void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns) {
-  run(data, op, Product<I, T>(data, values, op), x, columns, y);
+  run(data, op, SparseProduct<I, T>(data, values, op), x, columns, y);
 }
 
 template <class I, class T>
 void multiply_rows(const SolverData<I>& data, const T* values, Op op, const T* x, Range rows, int64_t columns, T* y,
                    int64_t apart) {
-  Product<I, T>(data, values, op).rows(rows, x, columns, y, apart);
+  SparseProduct<I, T>(data, values, op).rows(rows, x, columns, y, apart);
 }
 
 template <class I, class T>
 bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b, const Twofold<T>* x, Twofold<T>* r,
                          int64_t columns) {
   if (!list_columns(data, op)) return false;
-  const Product<I, T> product(data, values, op);
+  const SparseProduct<I, T> product(data, values, op);
   run_hot_team(threads_for_pass(data, data.ja.size() * columns),
                [&](Team team) { product.leave(block_split(data.order, team.size, team.rank), b, x, columns, r); });
   return true;
@@ -182,20 +182,20 @@ bool multiply_exactly(SolverData<I>& data, const T* values, Op op, const T* x, T
 
 template <class I, class T>
 void add_terms(SolverData<I>& data, const T* values, Op op, const T* x, double least, double* terms) {
-  run(data, op, Product<I, T, T, true>(data, values, op, least), x, 1, terms);
+  run(data, op, SparseProduct<I, T, T, true>(data, values, op, least), x, 1, terms);
 }
 
 template <class I, class T>
 void add_terms(const SolverData<I>& data, const T* values, Op op, const Sized<T>* x, Range rows, int64_t columns,
                double* terms, int64_t apart) {
-  Product<I, T, Sized<T>, true>(data, values, op).rows(rows, x, columns, terms, apart);
+  SparseProduct<I, T, Sized<T>, true>(data, values, op).rows(rows, x, columns, terms, apart);
 }
 
 template <class I, class T>
 RowOfProduct<T> multiply_row(const SolverData<I>& data, const T* values, Op op, const T* x, int64_t i) {
   RowOfProduct<T> row;
-  Product<I, T>(data, values, op).rows({i, 1}, x, 1, &row.value, 1);
-  Product<I, T, T, true>(data, values, op).rows({i, 1}, x, 1, &row.terms, 1);
+  SparseProduct<I, T>(data, values, op).rows({i, 1}, x, 1, &row.value, 1);
+  SparseProduct<I, T, T, true>(data, values, op).rows({i, 1}, x, 1, &row.terms, 1);
   return row;
 }
 

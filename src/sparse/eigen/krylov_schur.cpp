@@ -16,7 +16,7 @@ constexpr double roundings = 32;  // of the size of the largest eigenvalue, in a
 // A basis that has filled so often is too small for the problem. It grows while it stays handy, and at once to a whole
 // one where that is.
 constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int64_t{1} << 24;
-constexpr int64_t small_order = 50;  // a whole basis takes no longer, and can't miss anything
+constexpr int64_t whole_order = 50;  // a whole basis takes no longer, and can't miss anything
 constexpr int64_t handy_bytes = int64_t{1} << 24, bearable_bytes = int64_t{1} << 28;  // of factors
 constexpr int64_t room_for_copies = 10;  // beside the wanted pairs; without it each restart would forget them
 
@@ -28,7 +28,7 @@ Wish with_usable_basis(Wish wish, int64_t order) {
 
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
-  if (!wish.basis && order <= small_order) return order;
+  if (!wish.basis && order <= whole_order) return order;
   return std::min(wish.basis ? wish.basis : by_count, order);
 }
 
