@@ -209,7 +209,8 @@ void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, fa
     }
     const auto together = [&]<int width>(Columns<width>, int64_t, T* data, int64_t) {
       constexpr int row = width * sizeof(T);
-      with_vectors<32, row>([&]<int bytes> { triangle.solve(Vectors<std::min(bytes, row), T, width>(), data); });
+      with_vectors<32, row>(
+          [&]<int bytes> { triangle.solve(Vectors<std::min(bytes, row), T, Columns<width>>(), data); });
     };
     solve_together(alpha, b, y, a.order(), mine, 2, together, [&](int64_t left, View<T, false> to) {
       for (int64_t c = 0; c < left; ++c) triangle.solve_apart(&to(0, c));

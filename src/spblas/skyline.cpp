@@ -37,7 +37,7 @@ void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t
     with_row<T>(columns, [=]<int width>(Columns<width>) {
       constexpr int row = width * sizeof(T);
       with_vectors<32, row>([=]<int bytes> {
-        multiply_rows<own, mirrored>(Vectors<std::min(bytes, row), T, width>(), plan, a, rows, x, y);
+        multiply_rows<own, mirrored>(Vectors<std::min(bytes, row), T, Columns<width>>(), plan, a, rows, x, y);
       });
     });
   });
@@ -196,7 +196,7 @@ void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false>
   const auto together = [&]<int width>(Columns<width>, int64_t, T* data, int64_t) {
     constexpr int row = width * sizeof(T);
     with_vectors<32, row>([=]<int bytes> {
-      using Loops = Vectors<std::min(bytes, row), T, width>;
+      using Loops = Vectors<std::min(bytes, row), T, Columns<width>>;
       if (transposed) solve_rows<true>(Loops(), conjugate, ones, a, data);
       else solve_rows<false>(Loops(), conjugate, ones, a, data);
     });

@@ -128,7 +128,7 @@ template <bool spread, int width, class T, class Matrix>
 [[gnu::noinline]] void solve_rows_together(Code code, const Matrix& a, int64_t columns, T* y, int64_t ld) {
   constexpr int row = width * sizeof(T), widest = HasBlocks<Matrix> && !is_complex<T> ? std::min(row, 32) : row;
   with_vectors<32, widest>([=, a = a]<int bytes> {
-    solve_loop<spread>(Vectors<std::min(bytes, widest), T, width>{width - columns}, code, a, y, ld);
+    solve_loop<spread>(Vectors<std::min(bytes, widest), T, LappedColumns<width>>{int(columns)}, code, a, y, ld);
   });
 }
 

@@ -185,13 +185,12 @@ struct OneVector {
   }
 };
 
-// Several vectors by rows: an entry meets them all together. Where there are fewer, the second half of a row can begin
-// `early`: what both halves have is computed twice, alike.
-template <int bytes, class T, int columns = line_columns<T>>
+// Several vectors by rows: an entry meets them all together.
+template <int bytes, class T, class Width>
 struct Vectors {
   using C = Cells<T, bytes>;
-  static constexpr int width = columns, cells = width / C::elements;
-  int64_t early = 0;
+  static constexpr int width = Width::most, cells = width / C::elements;
+  Width columns;
   struct Value {
     typename C::Cell cell[cells];
     Value& operator+=(const Value& other) {
@@ -205,7 +204,7 @@ struct Vectors {
     }
   };
 
-  int64_t place(int cell) const { return cell * C::elements - (cell >= cells / 2 && cells > 1 ? early : 0); }
+  int64_t place(int cell) const { return columns.place(cell * C::elements); }
   Value load(const T* x) const {
     Value value;
     for (int c = 0; c < cells; ++c) value.cell[c] = C::load(x[place(c)]);
