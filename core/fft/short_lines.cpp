@@ -11,8 +11,8 @@ namespace {
 // All but the larger primes.
 using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20,
                                              21, 22, 24, 25, 26, 27, 28, 30, 32>;
-using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16>;
-constexpr int64_t largest_matrix_radix = 16;
+using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18>;
+constexpr int64_t largest_matrix_radix = 18;
 
 template <class Vector>
 OZR_INLINE Vector exchanged_parts(const Vector& a) {
@@ -151,11 +151,11 @@ struct ShortLoops {
     for (int64_t next = 0; next < columns; next += V, w += N - 1) {
       const int64_t c = std::min(next, columns - V);
       P a[N];
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int k = 0; k < N; ++k) a[k] = quickly_parted<bytes>(in + 2 * (k * columns + c));
       if (swap) exchange_parts<N>(a);
       butterfly<N>(a);
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int k = 1; k < N; ++k) a[k] = a[k] * w[k - 1];
 #pragma GCC unroll 8
       for (int b = 0; b < blocks; ++b)
@@ -168,11 +168,11 @@ struct ShortLoops {
     for (int64_t b = 0; b < blocks; ++b) {
       R* const to = out + 2 * std::min(b * V, rows - V);
       P a[N];
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int k = 0; k < N; ++k) a[k] = x[k * blocks + b];
       butterfly<N>(a);
       if (swap) exchange_parts<N>(a);
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int k = 0; k < N; ++k) put_quickly_joined(to + 2 * k * rows, a[k] * scale);
     }
   }
@@ -324,7 +324,7 @@ bool ShortLine<R>::prepare(const UnitRoots<R>& roots) {
 
 template <class R>
 void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) const {
-  alignas(widest_vector) R x[2 * most_short_points];
+  alignas(widest_vector) R x[2 * 24 * largest_matrix_radix];  // up to 3 vectors of rows
   const int64_t rows = matrix_.rows, columns = matrix_.columns;
   const R* const w = twiddles_.data();
   const auto with_lanes = [V = matrix_.lanes](auto body) {

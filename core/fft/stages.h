@@ -126,7 +126,9 @@ inline constexpr int64_t most_short_points = 256;
 template <class R>
 class ShortLine {
  public:
-  static bool suits(int64_t n) { return has_avx2() && (whole(n) || best_matrix(n).rows > 0 || summed(n)); }
+  static bool suits(int64_t n) {
+    return has_avx2() && n <= most_short_points && (whole(n) || best_matrix(n).rows > 0 || summed(n));
+  }
 
   bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return bool(twiddles_); }
