@@ -102,6 +102,15 @@ TEST(KrylovSchur, GoesOnAfterABreakdown) {
   }
 }
 
+TEST(KrylovSchur, StoredZeros) {
+  for (const Problem& p : {Problem{identity(60)}, {identity(60), identity(60)}}) {
+    Double solver(p, OZR_EIGEN_KRYLOV_SCHUR);
+    std::fill(solver.a.rows.values.begin(), solver.a.rows.values.end(), 0);
+    ASSERT_EQ(solver.run("L", 3), OZR_SPARSE_SUCCESS);
+    EXPECT_EQ(solver.e, std::vector<double>(3));
+  }
+}
+
 TEST(KrylovSchur, RaisesABasisThatIsTooSmall) {
   Double solver({diagonal(80, [](int64_t i) { return std::pow(1.3, i - 80); })}, OZR_EIGEN_KRYLOV_SCHUR);
   for (const int basis : {1, 4, 500}) {

@@ -199,6 +199,10 @@ class KrylovSchur {
 
   // Looks for eigenvalues before the last wanted value. Copies of that one would change nothing.
   int look_for_missed(int64_t iteration, int64_t kept, bool& complete) {
+    if (largest_ == 0) {  // the matrix is 0, and has no widths to measure by
+      complete = true;
+      return OZR_SPARSE_SUCCESS;
+    }
     const double direction = wish_.largest ? 1 : -1, accuracy = std::max(strictest_tolerance() / 10, least_error());
     const auto distance = [&](int64_t i, int64_t j) { return direction * (double{ritz_.values[i]} - ritz_.values[j]); };
     int64_t first = wish_.count - 1, next = wish_.count;  // of the values that equal the last one; behind them
