@@ -39,6 +39,8 @@ const Case cases[] = {
     {{C, {70}, 2}},  // small matrices in registers
     {{C, {54}}},
     {{C, {143}}},
+    {{C, {252}}},  // the largest
+    {{C, {270}}},  // beyond them
     {{C, {180}, 1, true}},
     {{C, {130}, 1, true}},
     {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
