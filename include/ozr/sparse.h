@@ -95,7 +95,7 @@ enum ozr_sparse_stage {
  * call may take the old ones. After optimize or qr_reorder all but the values must stay as it is.
  * Row i has the entries start[i] - base .. end[i] - base - 1, so end may be
  * start + 1; base (0 or 1) is also the number of the first column. Rows may be empty or unsorted and have gaps between
- * them. Null values make a pattern, unless there are no entries. Repeated entries add up.
+ * them. Repeated entries add up. A handle with null values can only be viewed and ordered, unless it has no entries.
  * CSC: start and end of columns. BSR: sizes and indices count blocks of block_size * block_size values, each of
  * which lies as block_layout, an ozr_sparse_layout, says. */
 #define OZR_SPARSE_CREATORS(p, T, w, I, H)                                                                            \
@@ -131,8 +131,8 @@ enum ozr_sparse_stage {
 /* ---- Saying what is to come ----
  * Requests wait until optimize analyses them. A later call profits if its operation and descriptor (for mm and trsm also
  * its layout) are those of a request; of several for the same calls the newest counts. A request that nothing can be done
- * for is dropped silently. One that fails, as for a zero on the diagonal, is dropped too: the others go on, and the first
- * such status is returned.
+ * for is dropped silently. One that fails, as some do for a zero on the diagonal, is dropped too: the others go on, and
+ * the first such status is returned.
  * Call optimize again after new values or another number of threads. `calls` is how many you expect until the values
  * change: where so few don't make up for new copies of the matrix, later values are taken from your arrays alone. */
 #define OZR_SPARSE_REQUESTS(w, I, H)                                                                                  \
@@ -146,8 +146,9 @@ enum ozr_sparse_stage {
 
 /* ---- With dense vectors and matrices ----
  * Base 0 goes with rows and base 1 with columns. Not supported are: BSR whose block layout doesn't go with its base, in
- * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (but for mm of a general or symmetric BSR
- * matrix, and trsm of its block diagonal); trsm of BSR by the conjugate transpose. The status tells of a few more. */
+ * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (but for mm of a BSR matrix that is
+ * general, or symmetric with a stored diagonal, and trsm of its block diagonal); trsm of a BSR triangle by the conjugate
+ * transpose. The status tells of a few more. */
 #define OZR_SPARSE_WITH_DENSE(p, T, w, I, H)                                                                          \
   /* y := alpha op(A) x + beta y */                                                                                   \
   OZR_API int32_t ozr_sparse_##p##_mv_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, const T* x, T beta,     \
@@ -251,7 +252,7 @@ enum ozr_sparse_qr_hint {
  * The k0 largest (which = "L") or smallest ("S", by sign) of a real CSR or BSR matrix. `general` needs both triangles
  * (INVALID_VALUE tells if they differ); half a matrix has OZR_SPARSE_SYMMETRIC with LOWER or UPPER:
  *
- *   int32_t pm[OZR_EIGEN_WORDS] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, k;  // in single precision 5 for 8
+ *   int32_t pm[OZR_EIGEN_WORDS] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, k;  // 8 digits; in single precision ask for 5
  *   double e[20], res[20], *x = malloc(sizeof(double) * n * 20);
  *   ozr_sparse_d_ev_i4("L", pm, a, general, 20, &k, e, x, res);
  *
@@ -270,7 +271,8 @@ enum ozr_eigen_param {
   OZR_EIGEN_TERMS = 5,      /* of the polynomial that filters singular values on the contour road; 0: 1024 */
   OZR_EIGEN_VECTORS = 6,    /* Krylov-Schur: 1: vectors, confirmed by true residuals; 0: values only */
   /* 0: residuals relative to the eigenvalue, on the contour road to the interval's larger end; 1: absolute, except for
-   * ev and gv on the contour road. One as small as rounding lets it be is accepted too, for eigenvalues near 0. */
+   * ev and gv on the contour road. One as small as rounding lets it be is accepted too, as for eigenvalues near 0;
+   * a relative one is then told as below 10^(1-t), whatever its size. */
   OZR_EIGEN_ABSOLUTE = 7,
   OZR_EIGEN_TRUE_RESIDUALS = 8 /* Krylov-Schur: 1: in every iteration, beside the estimates */
 };

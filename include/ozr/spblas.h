@@ -16,7 +16,8 @@
  *   matdescra   four letters: type (G general, S symmetric, H Hermitian, A antisymmetric, T triangular, D diagonal),
  *               stored triangle (L, U), diagonal (N stored, U ones), indices (C from 0 and dense matrices by rows,
  *               F from 1 and dense matrices by columns). Only general matrices may be other than square: pass m = k
- *               for the rest, as just one of them is looked at
+ *               for the rest, as just one of them is looked at. Other letters, and G for sky, can give a wrong y,
+ *               and no message
  *
  * The simple forms take indices from 1; with cspblas_ before <p>, from 0. Diagonal and skyline storage has no base:
  * dense matrices lie by columns there.
