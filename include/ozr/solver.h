@@ -84,7 +84,8 @@ enum ozr_solver_param {
    * alone are singular, or nearly so, or a large S loses more than half of its digits as its terms cancel, factoring
    * gives OZR_SOLVER_POOR_SOLUTION, or a stage does if S keeps its digits but x would lose half of them. If entries of
    * S differ by many powers of ten, solve with it by LU that scales and refines, as LAPACK's ?gesvx does: plain LU can
-   * lose x, though S is right. */
+   * lose x, though S is right. OZR_SOLVER_BACKWARD judges and corrects x by the right sides of the last
+   * OZR_SOLVER_FORWARD, so take the same ones through all stages before you begin others. */
   OZR_SOLVER_SCHUR = 35,
   /* A: k > 1: the matrix has n rows of k x k blocks, each stored by rows with base 0 and by columns with base 1.
    * Of a symmetric diagonal block the upper triangle is read; perm has an entry for each block row.
