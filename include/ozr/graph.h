@@ -50,8 +50,8 @@ enum graph_status_code {
   OZR_GRAPH_NO_MEMORY = 2,
   OZR_GRAPH_INVALID_VALUE = 3,
   OZR_GRAPH_INTERNAL_ERROR = 4, /* also: no memory for what a step of a matrix product works with */
-  /* also: values of other types than the semiring's, among them those that y had before; and inputs whose pointers or
-   * indices differ in type, a sparse vector's from the matrix's too */
+  /* also: inputs that differ in the type of their values, or of their pointers or indices, a sparse vector's from the
+   * matrix's too; and a y that had values of another type than the semiring's */
   OZR_GRAPH_NOT_SUPPORTED = 5
 };
 
@@ -163,9 +163,9 @@ OZR_API int32_t ozr_graph_vector_get_sparse_internal(const graph_vector_handle* 
 OZR_API int32_t ozr_graph_vector_get_property_internal(const graph_vector_handle* vector, int32_t property,
                                                        void* answer);
 
-/* Products: y = A x, y = x A, C = A B. Mask and descriptor may be null, the last two codes are 0. mxm takes two
- * matrices of one value type and converts it to the semiring's, so that integers lose fractions; the others refuse
- * other types. A sparse mask of mxm holds flags or the semiring's type, unless its structure alone counts. */
+/* Products: y = A x, y = x A, C = A B. Mask and descriptor may be null, the last two codes are 0. Store values
+ * in the semiring's type: others are refused, or converted as a whole in each call, so that integers lose fractions.
+ * A sparse mask of mxm holds flags or the semiring's type, unless its structure alone counts. */
 OZR_API int32_t ozr_graph_mxv_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate,
                                        int32_t semiring, graph_matrix_handle* a, graph_vector_handle* x,
                                        graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2);
