@@ -67,7 +67,7 @@ OZR_DECLARE_LOW_PRECISION_PACK(s16s16s32)
 OZR_DECLARE_LOW_PRECISION_PACK(bf16bf16f32)
 #undef OZR_DECLARE_LOW_PRECISION_PACK
 
-/* The bytes that a packed matrix needs, and memory for one: null when there is none. */
+/* The bytes that a packed matrix needs, 2 MB and more for the smallest, and memory for one: null when there is none. */
 #define OZR_DECLARE_PACKED_MEMORY(p, T)                                                                         \
   OZR_EXTERN_C OZR_API size_t ozr_blas_##p##gemm_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k); \
   OZR_EXTERN_C OZR_API T* ozr_blas_##p##gemm_alloc(ozr_letter which, ozr_in m, ozr_in n, ozr_in k);             \

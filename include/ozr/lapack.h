@@ -7,10 +7,11 @@
  *
  * Matrices lie by columns, every argument goes by address, integers are 64 bits wide. With lwork = -1 a routine only
  * writes the best length of work to work[0] (and with liwork that of iwork to iwork[0]). info is 0 after success, and
- * -i if argument i is wrong, with a report on standard error. The tables give each routine once: name, overload name
- * for C++, result, argument types. They also declare and define the serial kernels ozr_lapack_x<p><operation>.
- * In C++, ozr::entry::getrf(...) picks the entry of the right precision; complex routines whose names begin with un
- * or he answer to the real name too where the arguments agree: orgqr, ormqr, sytrd ... */
+ * -i if argument i is wrong, with a report on standard error. Above 0 it says, as a rule, that the matrix is singular
+ * or not definite, or that an iteration didn't converge. The tables give each routine once: name, overload name for
+ * C++, result, argument types. They also declare and define the serial kernels ozr_lapack_x<p><operation>. In C++,
+ * ozr::entry::getrf(...) picks the entry of the right precision; complex routines whose names begin with un or he
+ * answer to the real name too where the arguments agree: orgqr, ormqr, sytrd ... */
 #ifndef OZR_LAPACK_H
 #define OZR_LAPACK_H
 
