@@ -4,6 +4,7 @@
  * call is collective, and all ranks get the same status. The work is shared if P * P divides n; else rank 0 does it.
  * All ranks must call the same function with the same n, direction and communicator. Nothing checks that: if they
  * differ, the call waits forever or gives a wrong result.
+ * Set the threads of each rank by OMP_NUM_THREADS: most of the shared work doesn't follow the library's own settings.
  *
  * direction 1: x[k] = sum of x[j] exp(-2 pi i j k / n); -1: exp(+...). No scaling.
  * comm is the address of a Fortran handle (MPI_Comm_c2f), or null for this process alone, without MPI. The last few
