@@ -61,7 +61,7 @@ OZR_INLINE void put_joined(R* to, const Pair<R, bytes>& a) {
   vector_at<bytes>(to + V) = simd::shuffle(a.re, a.im, [](int l) { return (V + l) / 2 + l % 2 * V; });
 }
 
-// The same in an order of lanes that costs no exchange between blocks of 16 bytes. Lane l has element quick_lane(l).
+// The same in an order of lanes that costs no exchange between blocks of 16 bytes. Lane l has element(l).
 template <class R, int bytes>
 struct QuickLanes {
   static constexpr int V = bytes / sizeof(R), block = 16 / sizeof(R), half = block / 2;
