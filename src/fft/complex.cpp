@@ -2,6 +2,7 @@
 // after the other, each shared out inside.
 #include "core/fft/threaded.h"
 #include "fft/interleaved.h"
+#include "fft/long_columns.h"
 
 namespace ozr::fft {
 namespace {
@@ -29,6 +30,16 @@ class Complex {
     OZR_ROAD("fft.complex.inside_2d");
     const dft_node* column = node->child;
     const int64_t s0 = step(node), s1 = step(column);
+    if (const LongColumns<R> few(node, node->length, s0); few) {
+      const int64_t next = 1, apart = few.apart();
+      const int32_t status = in_pieces(node, column->length, work, [&](Range r, void* buffer) {
+        int32_t own = 0;
+        kernel::complex_rows_out(in + r.first * column->in_stride, few.lines() + r.first, &node->in_stride,
+                                 &column->in_stride, &apart, &next, &r.count, line(node), node, &own, buffer);
+        return own;
+      });
+      return status == success ? few.transform(nullptr, out, s1, backward, work) : status;
+    }
     const int32_t status =
         in_pieces(node, column->length, work,
                   [&](Range r, void* buffer) {

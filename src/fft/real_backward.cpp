@@ -1,5 +1,6 @@
 // Backward transforms of complex half spectra of two and more dimensions into real data, over threads.
 #include "core/fft/threaded.h"
+#include "fft/long_columns.h"
 #include "fft/real_batch.h"
 
 namespace ozr::fft {
@@ -65,6 +66,16 @@ struct RealBackward {
     const dft_node* column = node->child;
     const int64_t n = node->length, lines = column->length, columns = (n + 1) / 2;  // both edges count as one
     const int64_t first_place = same_place || n % 2 == 0 ? 2 : 1, middle_place = same_place ? n : 1;
+    if (const LongColumns<R> few(node, n / 2 + 1, node->in_stride); few) {
+      const int32_t status = few.transform(in, nullptr, column->in_stride, true, work);
+      if (status != success) return status;
+      return in_pieces(node, lines, work, [&](Range r, void* buffer) {
+        const int64_t next = 1, apart = few.apart();
+        kernel::real_lines_out(few.lines() + r.first, out + r.first * column->out_stride, &apart, &next,
+                               &node->out_stride, &column->out_stride, &r.count, node, buffer);
+        return int32_t{success};
+      });
+    }
     const int64_t threads = threads_for(node, std::max(lines, columns));
     const Temporary edges(lines * sizeof(C), 4096);
     if (!edges) return serial(node, in, out, 1, work);

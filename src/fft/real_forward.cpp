@@ -1,5 +1,6 @@
 // Forward transforms of real data of two and more dimensions into complex half spectra, over threads.
 #include "core/fft/threaded.h"
+#include "fft/long_columns.h"
 #include "fft/real_batch.h"
 
 namespace ozr::fft {
@@ -25,11 +26,14 @@ struct RealForward {
     OZR_ROAD("fft.real.forward_2d");
     dft_node* column = node->child;
     const int64_t rows = column->length, columns = node->length / 2 + 1;
+    const LongColumns<R> few(node, columns, node->out_stride);
+    C* const spectra = few ? few.lines() : out;
+    const int64_t step = few ? few.apart() : node->out_stride, distance = few ? 1 : column->out_stride;
     const auto transform_rows = [&](Range r, void* buffer) {
       int32_t own = 0;
-      kernel::real_rows_out(in + r.first * column->in_stride, out + r.first * column->out_stride, &node->in_stride,
-                            &column->in_stride, &node->out_stride, &column->out_stride, &r.count,
-                            real_kernel<R>(node, false), node, &own, buffer);
+      kernel::real_rows_out(in + r.first * column->in_stride, spectra + r.first * distance, &node->in_stride,
+                            &column->in_stride, &step, &distance, &r.count, real_kernel<R>(node, false), node, &own,
+                            buffer);
       return own;
     };
     const auto transform_columns = [&](Range r, void* buffer) {
@@ -43,11 +47,12 @@ struct RealForward {
     run_team(threads_for(node, std::max(rows, columns)), [&](Team team) {
       ThreadBuffer buffer(node->thread_work_bytes, team, callers);
       status.add(run_piece(ceil_chunks(rows, team.size, team.rank), buffer, transform_rows));
+      if (few) return;
       team.barrier();
       if (status != success || rows == 1) return;
       status.add(run_piece(half_spectrum_columns(columns, team), buffer, transform_columns));
     });
-    return status;
+    return few && status == success ? few.transform(nullptr, out, column->out_stride, false, work) : status;
   }
 
   static int32_t interleaved(dft_node* node, const R* in, C* out, void* work) {

@@ -80,7 +80,8 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
        {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_COMPLEX, {9000}},
         Shape{OZR_FFT_REAL, {1500, 6}, 1, true}, Shape{OZR_FFT_REAL, {1500, 3, 3}, 1, true},
         Shape{OZR_FFT_PACKED, {1511, 4}}, Shape{OZR_FFT_REAL, {2 * 1511}}, Shape{OZR_FFT_COMPLEX, {1500}, 6},
-        Shape{OZR_FFT_REAL, {1500, 3, 3}, 4}, Shape{OZR_FFT_REAL, {200, 6}, 4, false, Layout::interleaved}}) {
+        Shape{OZR_FFT_REAL, {1500, 3, 3}, 4}, Shape{OZR_FFT_REAL, {200, 6}, 4, false, Layout::interleaved},
+        Shape{OZR_FFT_REAL, {6, 1000}}}) {
     const Problem<double> problem(shape);
     const int64_t before = switches.live_blocks;
     int reported = 0, right = 0;

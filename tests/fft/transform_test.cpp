@@ -67,7 +67,7 @@ const Case cases[] = {
     {{C, {39, 60}, 1, true, gaps}, "fft.complex.inside_2d"},
     {{C, {21, 1100}}, "fft.complex.inside_2d"},  // long columns side by side
     {{C, {21, 1031}, 1, true}, "fft.complex.inside_2d"},
-    {{C, {2, 4096}}, "fft.complex.inside_2d"},
+    {{C, {2, 4096}}, "fft.long_columns"},
     {{C, {19, 1}, 120}, "fft.complex.batch"},
     {{C, {256, 256}, 2}, "fft.complex.inside_2d"},
     {{C, {16, 14, 12}}, "fft.complex.inside_nd"},
@@ -109,7 +109,8 @@ const Case cases[] = {
     {{R, {48, 50}}, "fft.real.forward_2d"},
     {{R, {75, 33}, 1, true}, "fft.real.backward_2d"},
     {{R, {56, 39}, 1, true, gaps}, "fft.real.backward_2d"},
-    {{R, {3, 4100}, 1, true}, "fft.real.backward_2d"},
+    {{R, {3, 4100}, 1, true}, "fft.long_columns"},
+    {{R, {6, 1000}}, "fft.long_columns"},
     {{R, {2, 8}, 130}, "fft.real.batch"},
     {{R, {1, 2100}, 1, true}, "fft.real.backward_2d"},
     {{R, {256, 200}, 5}, "fft.real.forward_2d"},  // the fifth is shared out inside
