@@ -201,6 +201,7 @@ void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, fa
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
     const Triangle<T> triangle(code, a);
     if (!triangle) {
+      if (code.type == 'd') return solve_diagonal(code, a, alpha, b, y, mine);
       copy_scaled(alpha, b, y, a.order(), mine);
       const bool spread = code.op == 't' || code.op == 'c';
       for (int64_t c = mine.first; c < mine.end(); ++c)

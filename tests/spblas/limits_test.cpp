@@ -509,7 +509,7 @@ template <class Format>
 void check_solves_together(Dense<cdouble> dense) {
   const int64_t m = dense.rows;
   for (int64_t i = 0; i < m; i += 2) dense(i, i) *= cdouble(0.2, 1);
-  for (const Letters& l : {Letters{'N', "TLNF"}, {'T', "TLNF"}, {'C', "TUNF"}, {'N', "TUUF"}}) {
+  for (const Letters& l : {Letters{'N', "TLNF"}, {'T', "TLNF"}, {'C', "TUNF"}, {'N', "TUUF"}, {'C', "DLNF"}}) {
     const Format a(dense, 1, l.descr[1]);
     for (const int64_t n : {2, 3, 4, 6, 11})
       for (const int failing : {0, 1, 2})
