@@ -470,6 +470,7 @@ TEST(Eigen, BadInput) {
       {.status = 6, .a = good.handle, .b = good.handle, .d = lower, .db = upper},
       {.status = 6, .a = good.handle, .b = good.handle, .d = full},
       {.status = 6, .a = good.handle, .b = good.handle, .d = unit},
+      {.status = 6, .a = good.handle, .d = triangular},
       {.status = 6, .a = good.handle, .word = OZR_EIGEN_METHOD, .value = OZR_EIGEN_CONTOUR, .d = triangular},
   };
   for (const auto& c : cases) {

@@ -54,10 +54,10 @@ struct Operand {
                     by_rows ? columns : handle->rows_of(op));
   }
 
-  // Half a symmetric matrix, called general, would give wrong eigenvalues without a word. Infinite values are found
-  // later.
+  // Half a symmetric matrix, called general or a triangle, would give wrong eigenvalues without a word. Infinite values
+  // are found later.
   int check_symmetry() const {
-    if (d.type != OZR_SPARSE_GENERAL) return OZR_SPARSE_SUCCESS;
+    if (d.type == OZR_SPARSE_SYMMETRIC) return OZR_SPARSE_SUCCESS;
     const int64_t n = handle->rows_of(OZR_SPARSE_PLAIN);
     const WorkArray<T> x(n), y(n), difference(n);
     if (!x || !y || !difference) return OZR_SPARSE_NO_MEMORY;
@@ -67,7 +67,8 @@ struct Operand {
     const T minus_one = -1, tolerance = std::sqrt(std::numeric_limits<T>::epsilon());
     entry::axpy(&n, &minus_one, y.data(), &unit, difference.data(), &unit);
     const bool differ = entry::nrm2(&n, difference.data(), &unit) > tolerance * entry::nrm2(&n, y.data(), &unit);
-    return differ ? OZR_SPARSE_INVALID_VALUE : OZR_SPARSE_SUCCESS;
+    if (!differ) return OZR_SPARSE_SUCCESS;
+    return d.type == OZR_SPARSE_GENERAL ? OZR_SPARSE_INVALID_VALUE : OZR_SPARSE_NOT_SUPPORTED;
   }
 
   bool has_triangle() const {
