@@ -433,7 +433,10 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
   constexpr bool one_vector = Width::most == 1 && !X::rows_together;
   if constexpr (one_vector && requires { a.is_ragged(); })
     if (plan.ragged && (apart || a.columns() * static_cast<int64_t>(sizeof(T)) <= near_result))
-      return run_ragged_loop<apart>(plan, a, lines, x, y);
+      return in_pieces(plan, a, lines, [&](const Plan<T>& plan, const Matrix& a, Range some) {
+        if (some.count > 1) run_ragged_loop<apart>(plan, a, some, x, y);
+        else run_loop<apart, !apart, true>(plan, a, some, width, x, y);  // perhaps a piece, which has a sum of its own
+      });
   if constexpr (one_vector && !apart && requires { a.base(); })
     if (plan.whole && a.columns() * static_cast<int64_t>(sizeof(T)) > near_result)
       return spread_rows(plan, a, lines, x.data, y.data);

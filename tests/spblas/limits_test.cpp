@@ -64,25 +64,30 @@ TEST(Sparse, UnknownLettersMeanWhatTheFormatSays) {
                                                   {"N", "GLNF", "N", "DLUF"}});
 }
 
-// One sum over a long row would lose what is small beside it. By rows its few columns go in whole vectors, which must
-// not read beyond x.
+// One sum over a long row would lose what is small beside it, also below many short ones. By rows its few columns go in
+// whole vectors, which must not read beyond x.
 TEST(Sparse, LongRows) {
   const auto check = []<class I>(I rows) {
     const I n = 2'000'000;
-    const std::vector<float> values(n, 0.1f);
-    std::vector<I> index(n), start = {0, 0, n};
-    std::iota(index.begin(), index.end(), 0);
+    std::mt19937 random;
+    std::vector<I> start{0};
+    while (std::ssize(start) < rows) start.push_back(start.back() + random() % 3);
+    start.push_back(start.back() + n);
+    std::vector<I> index(start.back());
+    for (I p = 0; p < start.back(); ++p) index[p] = p % n;
+    const std::vector<float> values(index.size(), 0.1f);
     const float alpha = 1, beta = 0;
     for (const I columns : {1, 3}) {
       const std::vector<float> x(n * columns, 1);
       std::vector<float> y(rows * columns);
       entry::csrmm("N", &rows, &columns, &n, &alpha, "GLNC", values.data(), index.data(), start.data(), &start[1],
                    x.data(), &columns, &beta, y.data(), &columns);
-      for (I c = 0; c < columns; ++c) EXPECT_NEAR(y[columns + c] / (0.1f * double(n)), 1, 1e-4);
+      for (I c = 0; c < columns; ++c) EXPECT_NEAR(y[(rows - 1) * columns + c] / (0.1f * double(n)), 1, 1e-4);
     }
   };
   check(int32_t{2});
   check(int64_t{2});
+  check(int32_t{2'000'000});
 }
 
 template <class T>
