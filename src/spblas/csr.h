@@ -73,13 +73,13 @@ class Csr : public Shape {
     for (; p < end; ++p) f(indx_[p], val_[p]);
   }
 
-  // Whether lines are short and of many lengths, more than all threads can learn.
+  // Whether lines are short and of lengths that follow no pattern, more than all threads can learn.
   bool is_ragged() const {
     constexpr int64_t learned = 56000, most_entries = 3;  // lines and entries, as each decides on a jump
     const int64_t all = order_ + stored();
     return joined_ && all >= learned && stored() <= most_entries * order_ &&
            all >= learned * ozr_serv_get_max_threads() &&
-           lengths_vary(order_, [this](int64_t line) { return pntre_[line] - pntrb_[line]; });
+           lengths_surprise(order_, [this](int64_t line) { return pntre_[line] - pntrb_[line]; });
   }
   // Calls f(line, column, value) for the entries of up to `ragged_run` lines, in one loop for all.
   static constexpr int64_t ragged_run = 256;
@@ -100,8 +100,7 @@ class Csr : public Shape {
         std::fill_n(line_of + start, length, static_cast<uint16_t>(i));
     }
     const T* const val = val_ + first;
-    const I* const indx = indx_ + first;
-    for (int64_t p = 0; p < count; ++p) f(lines.first + line_of[p], indx[p] - base_, val[p]);
+    for (int64_t p = 0; p < count; ++p) f(lines.first + line_of[p], indx_[first + p] - base_, val[p]);
   }
 
   int64_t base() const { return base_; }

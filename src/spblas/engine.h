@@ -48,7 +48,7 @@ struct Plan {
   bool stored_diagonal, ones;  // neither: the diagonal is zero
   Conjugation<T> conjugate_own, conjugate_mirrored;
   T own_factor, mirrored_factor, beta;
-  bool ragged = false;  // one vector meets short lines of many lengths
+  bool ragged = false;  // lines are short and of many lengths
 
   Plan(Code code, T alpha, T beta_)
       : own(true),
@@ -306,25 +306,53 @@ template <bool own, bool mirrored, bool whole, class T, class Matrix, class Widt
   else product_loop<alone, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
 
-// The same for one vector and ragged lines. The processor would guess the end of nearly each one wrong, so their
-// entries follow each other as if they were triples. That costs less than the sums that stay in registers save, while
-// lines are short.
-template <bool own, class T, class Matrix>
-[[gnu::noinline]] void run_ragged_loop(const Plan<T> plan, const Matrix a, Range lines, View<const T, false> x,
-                                       View<T, false> y) {
+// The same for ragged lines. The processor would guess the end of nearly each one wrong, so their entries follow each
+// other as if they were triples. That costs less than the sums that stay in registers save, while lines are short.
+template <int bytes, bool own, class T, class Matrix, class Width, class X, class Y>
+OZR_INLINE void ragged_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
+  using C = Cells<T, bytes>;
+  constexpr int step = C::elements, cells = Width::most / step;
   constexpr int64_t run = Matrix::ragged_run;
-  const T factor = own ? plan.own_factor : plan.mirrored_factor;
+  const T factor = own ? plan.own_factor : plan.mirrored_factor, beta = plan.beta;
   const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += run) {
     part.count = std::min(run, lines.end() - part.first);
-    if constexpr (own) scale(plan.beta, y, part, {0, 1});
-    using C = Cells<T, one_cell<T, false>>;
-    a.ragged_entries(
-        part, [=](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
-          T& to = y.data[own ? i : j];
-          C::store(to, C::load(to) + C::times(factor * conjugate(v), C::load(x.data[own ? j : i])));
-        });
+    if constexpr (!own || !X::rows_together) {
+      if constexpr (own) scale(beta, y, part, {0, width});
+      a.ragged_entries(
+          part, [=](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
+            const T value = factor * conjugate(v);
+            add_cells<C>(
+                width, y.row(own ? i : j), [&](int c) __attribute__((always_inline)) {
+                  return C::times(value, C::load(x(own ? j : i, width.place(c * step))));
+                });
+          });
+    } else {
+      // Beside y: where its cells overlap, an entry would wait until the one before it is written.
+      typename C::Cell sums[run][cells];
+      std::fill_n(sums[0], part.count * cells, typename C::Cell{});
+      a.ragged_entries(
+          part, [ =, &sums ](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
+            const T value = factor * conjugate(v);
+            auto& sum = sums[i - part.first];
+            for (int c = 0; c < cells; ++c) sum[c] += C::times(value, C::load(x(j, width.place(c * step))));
+          });
+      for (int64_t i = 0; i < part.count; ++i) {
+        const auto to = y.row(part.first + i);
+        if (beta != T(0))
+          for (int c = 0; c < cells; ++c) sums[i][c] += C::times(beta, C::load(to[width.place(c * step)]));
+        for (int c = 0; c < cells; ++c) C::store(to[width.place(c * step)], sums[i][c]);
+      }
+    }
   }
+}
+template <bool own, class T, class Matrix, class Width, class X, class Y>
+[[gnu::noinline]] void run_ragged_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
+  constexpr int together = row_bytes<X, Width>;
+  if constexpr (together > 16)
+    with_vectors<32, together>(
+        [&]<int bytes> { ragged_loop<std::min(bytes, together), own>(plan, a, lines, width, x, y); });
+  else ragged_loop<together == 16 ? 16 : one_cell<T, false>, own>(plan, a, lines, width, x, y);
 }
 
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
@@ -431,10 +459,10 @@ concept HasBlocks = requires(const Matrix& a) {
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   constexpr bool one_vector = Width::most == 1 && !X::rows_together;
-  if constexpr (one_vector && requires { a.is_ragged(); })
-    if (plan.ragged && (apart || a.columns() * static_cast<int64_t>(sizeof(T)) <= near_result))
+  if constexpr ((one_vector || X::rows_together) && Width::most * sizeof(T) <= 64 && requires { a.is_ragged(); })
+    if (plan.ragged && (apart || !one_vector || a.columns() * static_cast<int64_t>(sizeof(T)) <= near_result))
       return in_pieces(plan, a, lines, [&](const Plan<T>& plan, const Matrix& a, Range some) {
-        if (some.count > 1) run_ragged_loop<apart>(plan, a, some, x, y);
+        if (some.count > 1) run_ragged_loop<apart>(plan, a, some, width, x, y);
         else run_loop<apart, !apart, true>(plan, a, some, width, x, y);  // perhaps a piece, which has a sum of its own
       });
   if constexpr (one_vector && !apart && requires { a.base(); })

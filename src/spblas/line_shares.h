@@ -58,4 +58,20 @@ bool lengths_vary(int64_t rows, Length length) {
   return 4 * differ > all;
 }
 
+// Whether more than a quarter of some lengths are a surprise to who remembers what last came after the same six, much
+// as processors do.
+template <class Length>
+bool lengths_surprise(int64_t rows, Length length) {
+  constexpr int64_t stretches = 8, stretch = 128, contexts = 1 << 12;
+  uint8_t next[contexts] = {};
+  int64_t wrong = 0, context = 0;
+  for (int64_t s = 0; s < stretches; ++s)
+    for (int64_t i = s * (rows - stretch) / stretches, end = i + stretch; i < end; ++i) {
+      const auto now = static_cast<uint8_t>(length(i));
+      wrong += std::exchange(next[context], now) != now;
+      context = (4 * context + now) % contexts;
+    }
+  return 4 * wrong > stretches * stretch;
+}
+
 }  // namespace ozr::spblas

@@ -123,7 +123,7 @@ TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
 TYPED_TEST(Formats, ManyShortLinesOfManyLengths) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const I m = 17000, k = 40;
+  const I m = 30000, k = 40;
   auto dense = random_sparse<T, int64_t>(m, k, 0.03, 5).dense();
   for (int64_t i = 300; i < 330; ++i)
     for (int64_t j = 0; j < k; ++j) dense(i, j) = T(1 + i % 7);
