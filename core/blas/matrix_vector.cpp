@@ -441,18 +441,18 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
 // x := op(A) * x for a small triangle.
 template <class T>
 OZR_HOT void multiply_square(bool upper, bool plain, bool conjugated, bool unit, int64_t n, const T* a, int64_t lda,
-                             T* __restrict x, int64_t incx) {
+                             T* __restrict x) {
   const auto element = [conjugated](const T& c) { return conjugated ? ozr::conjugate(c) : c; };
   for (int64_t k = 0; k < n; ++k) {
     const int64_t j = upper == plain ? k : n - 1 - k, first = upper ? 0 : j + 1, end = upper ? j : n;
     const T* const column = a + j * lda;
-    const T old = x[j * incx];
+    const T old = x[j];
     T result = unit ? old : element(column[j]) * old;
     if (plain)
-      for (int64_t i = first; i < end; ++i) x[i * incx] += column[i] * old;
+      for (int64_t i = first; i < end; ++i) x[i] += column[i] * old;
     else
-      for (int64_t i = first; i < end; ++i) result += element(column[i]) * x[i * incx];
-    x[j * incx] = result;
+      for (int64_t i = first; i < end; ++i) result += element(column[i]) * x[i];
+    x[j] = result;
   }
 }
 
@@ -477,8 +477,7 @@ class TriangularProduct {
     for (int64_t b = 0; b < blocks; ++b) {
       const bool needs_later = upper_ == plain_;
       const int64_t first = (needs_later ? b : blocks - 1 - b) * square, count = std::min(square, n_ - first);
-      multiply_square(upper_, plain_, conjugated_, unit_, count, a_ + first * (lda_ + 1), lda_, x_ + first * incx_,
-                      incx_);
+      multiply_block(first, count);
       const int64_t others = needs_later ? first + count : 0, end = needs_later ? n_ : first;
       if (others == end) continue;
       const int64_t row = plain_ ? first : others, column = plain_ ? others : first;
@@ -498,6 +497,21 @@ class TriangularProduct {
 
  private:
   static constexpr int64_t square = 32;
+
+  // On a copy if x lies apart: elements of a row of a matrix can drive each other out of the cache.
+  void multiply_block(int64_t first, int64_t count) const {
+    T* const x = x_ + first * incx_;
+    const auto multiply = [&](T* neighbours) {
+      multiply_square(upper_, plain_, conjugated_, unit_, count, a_ + first * (lda_ + 1), lda_, neighbours);
+    };
+    if (incx_ == 1) return multiply(x);
+    using R = ozr::real_t<T>;
+    R memory[square * sizeof(T) / sizeof(R)];  // complex numbers would all be set to zero first
+    T* const copy = reinterpret_cast<T*>(memory);
+    for (int64_t i = 0; i < count; ++i) copy[i] = x[i * incx_];
+    multiply(copy);
+    for (int64_t i = 0; i < count; ++i) x[i * incx_] = copy[i];
+  }
 
   bool upper_, plain_, conjugated_, unit_;
   int64_t n_, lda_, incx_;
