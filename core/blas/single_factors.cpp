@@ -1,7 +1,6 @@
 // Products of a band or symmetric matrix with a vector. The published ones in single precision, and the complex ones on
 // processors without AVX2, take a beta that is not a number for zero; they still do the rest, and report wrong
 // arguments.
-#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -58,7 +57,7 @@ extern "C" {
   }                                                                                                                   \
   OZR_API void ozr_blas_x##sbmv(ozr_letter uplo, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,          \
                                 const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {                          \
-    const bool sound = is_triangle(uplo) && *k >= 0 && *lda > *k && *incx != 0;                                       \
+    const bool sound = is_triangle(uplo) && *n > 0 && *k >= 0 && *lda > *k && *incx != 0;                             \
     multiply(sound, *n, beta, y, incy,                                                                                \
              [&](const T* factor) { call_published(sbmv##_, uplo, n, k, alpha, a, lda, x, incx, factor, y, incy); }); \
   }
@@ -68,7 +67,7 @@ EXPORT_BANDS(zgbmv, zhbmv, ozr::cdouble)
 
 OZR_API void ozr_blas_xssymv(ozr_letter uplo, ozr_in n, const float* alpha, const float* a, ozr_in lda, const float* x,
                              ozr_in incx, const float* beta, float* y, ozr_in incy) {
-  const bool sound = is_triangle(uplo) && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
+  const bool sound = is_triangle(uplo) && *n > 0 && *lda >= *n && *incx != 0;
   multiply(sound, *n, beta, y, incy,
            [&](const float* factor) { multiply_neighbours(ssymv_, uplo, n, alpha, a, lda, x, incx, factor, y, incy); });
 }

@@ -1,6 +1,7 @@
 // A factor that isn't a number shows in every element of the result, whatever the routine, precision and team.
 #include <functional>
 
+#include "core/blas/kernels.h"
 #include "ozr/blas.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -49,6 +50,37 @@ TYPED_TEST(Factors, ThatAreNoNumbersShow) {
       EXPECT_EQ(numbers, 0) << routine.name << " on " << threads << " threads";
     }
   }
+}
+
+TYPED_TEST(Factors, ThatAreNoNumbersHideNoWrongArgument) {
+  using T = TypeParam;
+  const T nan = real_t<T>(std::nan("")), plain = 1;
+  const std::vector<T> a(9, T(1)), x(3, T(1));
+  // Sizes, of which the last two are increments, and the positions of their arguments.
+  const auto spoil_each = [&](const char* name, const std::vector<int64_t>& sound, const std::vector<int>& positions,
+                              auto run) {
+    for (size_t i = 0; i < sound.size(); ++i) {
+      auto sizes = sound;
+      sizes[i] = i + 2 < sound.size() ? -1 : 0;
+      std::vector<T> y(3, T(1));
+      ::testing::internal::CaptureStderr();
+      run(sizes.data(), y.data());
+      const std::string report = ::testing::internal::GetCapturedStderr();
+      EXPECT_NE(report.find("Parameter " + std::to_string(positions[i]) + " "), std::string::npos)
+          << name << " " << positions[i] << ": " << report;
+      EXPECT_EQ(y, x) << name << " " << positions[i];
+    }
+  };
+  spoil_each("gbmv", {3, 3, 1, 1, 3, 1, 1}, {2, 3, 4, 5, 8, 10, 13}, [&](const int64_t* s, T* y) {
+    entry::gbmv("N", s, s + 1, s + 2, s + 3, &plain, a.data(), s + 4, x.data(), s + 5, &nan, y, s + 6);
+  });
+  spoil_each("sbmv", {3, 1, 2, 1, 1}, {2, 3, 6, 8, 11}, [&](const int64_t* s, T* y) {
+    if constexpr (is_complex<T>) entry::hbmv("U", s, s + 1, &plain, a.data(), s + 2, x.data(), s + 3, &nan, y, s + 4);
+    else entry::sbmv("U", s, s + 1, &plain, a.data(), s + 2, x.data(), s + 3, &nan, y, s + 4);
+  });
+  spoil_each("symv", {3, 3, 1, 1}, {2, 5, 7, 10}, [&](const int64_t* s, T* y) {
+    kernel::symv("U", s, &plain, a.data(), s + 1, x.data(), s + 2, &nan, y, s + 3);  // its real entries ignore n < 1
+  });
 }
 
 TYPED_TEST(Factors, OfZeroLeaveTheMatrixWhateverTheVectorHolds) {
