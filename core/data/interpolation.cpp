@@ -49,13 +49,15 @@ struct Interpolation {
   int64_t last_piece() const { return n - 2; }
 
   // By halves without a branch, as every second one would be foreseen wrongly. Each step waits for the one before, so
-  // several sites take theirs together.
+  // several sites take theirs together. Unless such loops are unrolled, the compiler may put the branches back.
   void search(const double* site, int64_t first, int64_t last, int64_t* piece) const {
     const double* from[together];
     std::fill_n(from, together, x + first);
     int64_t points = last - first;  // those between two pieces
     for (int64_t half; (half = points / 2) > 0; points -= half)
+#pragma GCC unroll together
       for (int k = 0; k < together; ++k) from[k] = from[k][half] <= site[k] ? from[k] + half : from[k];
+#pragma GCC unroll together
     for (int k = 0; k < together; ++k) piece[k] = from[k] - x + ((points > 0) & (from[k][1] <= site[k]));
   }
   // The values there, again without a branch.
@@ -81,6 +83,7 @@ struct Interpolation {
     for (const int64_t reach : {0, 16}) {
       const int64_t from = std::max<int64_t>(near - reach, 0), to = std::min(near + reach, last_piece());
       bool inside = true;  // what is no number may be anywhere
+#pragma GCC unroll together
       for (int k = 0; k < together; ++k)
         inside &= !(site[k] < x[from] && from > 0) & !(site[k] >= x[to + 1] && to < last_piece());
       if (!inside) continue;
