@@ -73,23 +73,26 @@ void copy_few_columns(int64_t rows, const T* a, Steps from, T* b, Steps to, Valu
   else copy(from, to);
 }
 
-// In squares, as neighbours of one matrix may lie far apart in the other.
+// Neighbours in B one after another, unless they are few; in squares where they lie far apart in A.
 template <class T, class Value>
 void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* b, Steps to, Value value) {
-  if (rows < columns) {
+  const auto turn = [&] {
     std::swap(rows, columns);
     std::swap(from.row, from.column);
     std::swap(to.row, to.column);
-  }
+  };
+  if (rows < columns) turn();
   switch (columns) {
     case 1: return copy_few_columns<1>(rows, a, from, b, to, value);
     case 2: return copy_few_columns<2>(rows, a, from, b, to, value);
     case 3: return copy_few_columns<3>(rows, a, from, b, to, value);
   }
   constexpr int64_t side = 128 / sizeof(T);
+  if (columns > side && to.row > to.column) turn();
+  const int64_t height = from.row < from.column && to.row < to.column ? rows : side;
   for (int64_t j0 = 0; j0 < columns; j0 += side)
-    for (int64_t i0 = 0; i0 < rows; i0 += side) {
-      const int64_t end = std::min(i0 + side, rows);
+    for (int64_t i0 = 0; i0 < rows; i0 += height) {
+      const int64_t end = std::min(i0 + height, rows);
       for (int64_t j = j0; j < std::min(j0 + side, columns); ++j)
 #pragma GCC unroll 4
         for (int64_t i = i0; i < end; ++i) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
