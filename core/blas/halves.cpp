@@ -1,6 +1,6 @@
 // Serial triangular solves and multiplies by halves: what lies beside the small blocks on the diagonal is a plain
-// product, and those run on our own kernel engine. Small calls, odd ones and wrong arguments go to the published BLAS
-// as they are.
+// product, and those run on our own kernel engine. Wrong arguments, empty matrices and a factor of zero go to the
+// published BLAS as they are.
 #include "common/builds.h"
 #include "common/splits.h"
 #include "core/blas/engine/engine.h"

@@ -1,5 +1,5 @@
-// Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Some small calls go to the
-// published BLAS as they are.
+// Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Multiplies that are wrong
+// or empty, and in strict mode small ones, go to the published BLAS as they are.
 #include "common/work.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
