@@ -27,21 +27,25 @@ class Progress {
   void add(int64_t work) { done_.fetch_add(work, std::memory_order_relaxed); }
 
   // For one thread only. True if the user asks to stop.
-  [[nodiscard]] bool report() {
-    const int32_t thread = 0, percent = done_.load(std::memory_order_relaxed) * 100 / total_;
-    const bool stop = ozr_serv_progress(&thread, &percent, stage_, std::strlen(stage_) + 1) != 0;
-    show(percent);
-    return stop;
-  }
+  [[nodiscard]] bool report() { return report(done_.load(std::memory_order_relaxed) * 100 / total_); }
+  // After all work, of which the reporting thread may have had none.
+  [[nodiscard]] bool report_end() { return reported_ < 100 && report(100); }
   void finish(bool succeeded) {
     if (succeeded) show(100);
     if (printed_) std::printf("\n");
   }
 
  private:
+  bool report(int32_t percent) {
+    const int32_t thread = 0;
+    const bool stop = ozr_serv_progress(&thread, &percent, stage_, std::strlen(stage_) + 1) != 0;
+    show(percent);
+    return stop;
+  }
   void show(int32_t percent) {
-    if (!printed_ || percent <= shown_) return;
-    shown_ = percent;
+    if (percent <= reported_) return;
+    reported_ = percent;
+    if (!printed_) return;
     std::printf(" %d %%", percent);
     std::fflush(stdout);
   }
@@ -49,7 +53,7 @@ class Progress {
   const int64_t total_;
   const bool printed_;
   const char* const stage_;
-  int32_t shown_ = 0;
+  int32_t reported_ = 0;
   alignas(64) std::atomic<int64_t> done_{0};
 };
 

@@ -507,22 +507,21 @@ TYPED_TEST(TwoBuilds, SurviveEachAllocationThatFails) {
 }
 
 std::atomic<bool> stop_asked{false};
-std::atomic<int> stops{0};
+std::atomic<int> ends{0};  // reports of 100 %
 
-TYPED_TEST(TwoBuilds, StopWhenTheProgramAsks) {
+TYPED_TEST(TwoBuilds, ReportTheirEndOnceAndStopWhenTheProgramAsks) {
   SOLVER_TYPES;
   for_engines_and_types<T>(0, [](const EngineCase& engine, int type) {
     if (!engine.reports_progress) return;
     Solver s(grid_system<T>(type, {20, 20}), engine.with());
     for (const int count : {1, 3}) {
       const Threads threads(count);
-      const int before = stops;
       stop_asked = true;
-      const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR);
+      EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), OZR_SOLVER_STOPPED);
       stop_asked = false;
-      // Only the calling thread asks, and the others may leave it no work.
-      EXPECT_EQ(error, count == 1 || stops > before ? OZR_SOLVER_STOPPED : 0);
+      ends = 0;
       EXPECT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+      EXPECT_EQ(ends, 1);
     }
   });
 }
@@ -530,6 +529,7 @@ TYPED_TEST(TwoBuilds, StopWhenTheProgramAsks) {
 }  // namespace
 }  // namespace ozr::test
 
-int32_t ozr_serv_progress(const int32_t*, const int32_t*, const char*, size_t) {
-  return ozr::test::stop_asked && ++ozr::test::stops;
+int32_t ozr_serv_progress(const int32_t*, const int32_t* percent, const char*, size_t) {
+  ozr::test::ends += *percent == 100;
+  return ozr::test::stop_asked;
 }

@@ -264,6 +264,7 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, bool by_rows, Fact
   };
   if (!walk_up(plan.tree, call.threads, visit, [&](int rank) { spaces[rank].matrix = {}; }))
     error = OZR_SOLVER_NO_MEMORY;
+  if (!error && progress.report_end()) error = OZR_SOLVER_STOPPED;
   progress.finish(!error);
   if (error) return error;
 

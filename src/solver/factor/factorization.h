@@ -67,8 +67,10 @@ class Factorization {
     if (!enough_work()) fail(OZR_SOLVER_NO_MEMORY);
   }
 
-  // After the region. Gives the error, which is positive where the matrix is not definite.
-  I finish(PivotCounts& counts) {
+  // After the region. Gives the error, which is positive where the matrix is not definite. The user can still stop it,
+  // unless `when_stopped` is 0.
+  I finish(PivotCounts& counts, I when_stopped = OZR_SOLVER_STOPPED) {
+    if (when_stopped && !failed() && progress_.report_end()) fail(when_stopped);
     progress_.finish(!failed());
     counts = counts_;
     return error();

@@ -104,11 +104,10 @@ class FactorStage {
   int64_t flops() const { return flops_; }
 
   // After the region.
-  void finish() const {
-    if (error()) return;
+  void finish() {
     Factor<I>& factor = *data_.factor;
+    if (job_->finish(factor.counts)) return;  // none yet: run() keeps them by panel
     factor.complete = true;
-    factor.counts = {};
     for (const PivotCounts& counts : factor.panel_counts) factor.counts += counts;
   }
 

@@ -100,9 +100,7 @@ void factor(const Arguments<I, T>& a) {
     const I* const order = control.data ? control.data->supernode_order.data() : nullptr;
     const FileFault fault =
         factor_by_chunks(shared, order, no_schur, store, room_among(a), control.buffer_size, serial ? 1 : job.threads);
-    shared.add(1);
-    if (!serial) shared.report(threaded::stopped_at_either_end);
-    *a.error = shared.finish(counts);
+    *a.error = shared.finish(counts, serial ? 0 : threaded::stopped_at_either_end);
     if (fault != FileFault::none) {
       control.error = OZR_SOLVER_FILE_ERROR;
       *a.error = code_of(fault);
