@@ -49,9 +49,9 @@ bool Kernel<I, T>::deal_values() {
 template <class I, class T>
 void Kernel<I, T>::begin_solve(const Order& order) {
   data_.parameters[OZR_SOLVER_OPERATOR] = operator_code(static_cast<solver::Op>(order.op));
-  if (!comm_.root()) data_.settings.partial = order.partial;
   data_.record.nrhs = order.count;
   data_.record.solve_stage = static_cast<solver::Stage>(order.stage);
+  data_.record.partial = order.partial;
 }
 
 template <class I, class T>

@@ -15,7 +15,7 @@ struct Order {
   int64_t factor = 0;  // from 0
   int64_t count = 0;   // right sides, or what else the step needs
   int64_t op = 0, stage = 0;
-  int64_t partial = 0;  // of a solve: what the solver on rank 0 wants now
+  int64_t partial = 0;
 
   void broadcast(const Comm& comm) { comm.broadcast(&step, sizeof(Order) / sizeof(int64_t)); }
 };
@@ -47,10 +47,7 @@ class Kernel : public solver::Allocated, Solving {
 
  protected:
   virtual void serve(const Order& order) = 0;
-  void announce(Order order) const {
-    order.partial = data_.settings.partial;
-    order.broadcast(comm_);
-  }
+  void announce(Order order) const { order.broadcast(comm_); }
   // As the drivers take it.
   const int32_t* comm_handle() const { return comm_.number() == Comm::one_process ? nullptr : &comm_handle_; }
   // Give each rank its even range of B: the pattern once, the values of the current factor each time. Collective; false

@@ -28,7 +28,7 @@ class RecordKernel : public Kernel<I, T> {
   }
 
   int solve(int64_t factor, const SolveCall<T>& call) override {
-    const Order order{solve_step, factor, call.nrhs, static_cast<int64_t>(call.op), static_cast<int64_t>(call.stage)};
+    const Order order{solve_step, factor, call.nrhs, int64_t(call.op), int64_t(call.stage), call.partial};
     this->announce(order);
     data_.record.rhs = const_cast<T*>(call.b);
     data_.record.solution = call.x;

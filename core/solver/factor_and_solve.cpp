@@ -241,12 +241,13 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
 template <class I, class T>
 int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
   const SolveCall<T>& solve = solving.inner;
-  SolverData<I>& own = attempt.data();
   const PivotCounts& counts = attempt.counts();
   const bool solved = std::exchange(solving.solved, 0) == attempt.number;
+  SolveCall<T> part = solve;
+  part.partial = attempt.data().partial();
   if (solve.stage != Stage::all) {
     if (!attempt.has_own_stages()) return solve_stage(attempt, solving);
-    if (const int error = attempt.engine->solve(solve)) return error;
+    if (const int error = attempt.engine->solve(part)) return error;
     if (data.settings.schur || !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
     RowNorms& norms = attempt.norms[0];
     if (norms.condition == 0)
@@ -254,15 +255,8 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
     return Rule::is_well_conditioned(norms.condition, counts) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
   }
   const Doubt most = solving.options.refinement < 0 ? Doubt::small_unknowns : Doubt::some;
-  const bool takes_part = own.partial() && attempt.rung == Rung::asked && Rule::doubt(counts) <= most;
-  if (takes_part)
-    if (const int error = attempt.engine->solve(solve)) return error;
-  const struct Whole {  // from here on
-    int& partial;
-    const int asked = std::exchange(partial, 0);
-    ~Whole() { partial = asked; }
-  } whole{own.settings.partial};
-  if (takes_part) {
+  if (part.partial && attempt.rung == Rung::asked && Rule::doubt(counts) <= most) {
+    if (const int error = attempt.engine->solve(part)) return error;
     if (attempt.doubt() > Doubt::none || hides_b(solve, attempt.factor))
       if (const int error = try_factor(attempt)) return error;
     if (!attempt.findings.trial || Rule::serves_parts(*attempt.findings.trial)) return OZR_SOLVER_SUCCESS;

@@ -1,6 +1,8 @@
 // What every engine must do, through the user's entry.
 #include "solver/engines.h"
 
+#include <malloc.h>
+
 #include <deque>
 
 #include "support/widths.h"
@@ -311,6 +313,28 @@ TYPED_TEST(TwoBuilds, SolveForManyMarkedRowsAsAWhole) {
         }
         EXPECT_LT(a.backward_error(whole.b, s.x), rounding) << "mode " << mode << ", phase " << phase;
       }
+    }
+  });
+}
+
+// What one stiff support makes of b raises a doubt, and the whole matrix has to settle it.
+TYPED_TEST(TwoBuilds, SolvePartlyInStagesBesideAStiffSupport) {
+  SOLVER_TYPES;
+  for_engines_and_types<T>(offer::partial, [](const EngineCase& engine, int type) {
+    SparseSystem<T> a = grid_system<T>(type, {50, 1});
+    if (!a.definite()) return;
+    a.set(25, 25, 1e14);
+    for (const int mode : {OZR_SOLVER_MARKED_B_AND_X, OZR_SOLVER_MARKED_B, OZR_SOLVER_MARKED_X}) {
+      const Road condition("solver.condition");
+      Solver s(a, engine.with({{OZR_SOLVER_PARTIAL, mode}}));
+      s.perm.assign(a.n(), 0);
+      s.perm[0] = s.perm[25] = 1;
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      mallopt(M_PERTURB, 1);  // fresh memory holds no zeros
+      EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0) << mode;
+      mallopt(M_PERTURB, 0);
+      EXPECT_GT(condition.runs(), 0);
     }
   });
 }

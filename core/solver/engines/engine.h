@@ -60,6 +60,7 @@ struct SolveCall {
   int64_t nrhs = 1;  // at least 1
   const T* b = nullptr;
   T* x = nullptr;
+  int partial = 0;  // what it may leave out: nothing, or SolverData::partial()
 };
 
 template <class I, class T>

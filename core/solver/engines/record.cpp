@@ -31,7 +31,7 @@ class RecordEngine : public Engine<I, T> {
 
   // Out of core, a single right side goes up on the way, which saves a pass through the file.
   int factor_and_solve(const Exports<I, T>& exports, const SolveCall<T>& call) override {
-    if (!data_.settings.out_of_core || data_.settings.partial || call.nrhs > 1)
+    if (!data_.settings.out_of_core || call.partial || call.nrhs > 1)
       return Engine<I, T>::factor_and_solve(exports, call);
     if (!begin_solve(call)) return OZR_SOLVER_NO_MEMORY;
     threaded::record::gather<T>(data_);
@@ -75,6 +75,7 @@ class RecordEngine : public Engine<I, T> {
   bool begin_solve(const SolveCall<T>& call) {
     record_.factor = &own_;
     record_.solve_stage = call.stage;
+    record_.partial = call.partial;
     record_.nrhs = call.nrhs;
     record_.rhs = const_cast<T*>(call.b);  // the drivers' OZR_SOLVER_IN_PLACE is off
     record_.solution = call.x;

@@ -41,6 +41,7 @@ struct RecordFields {
   // Scalar rows from 0: row i of the factor is row perm[i] of B.
   Array<I> perm, inverse_perm;
   Stage solve_stage = Stage::all;
+  int partial = 0;  // as in SolveCall
   int64_t nrhs = 0;
   void* rhs = nullptr;  // these two in the order of B
   void* solution = nullptr;

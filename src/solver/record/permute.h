@@ -26,7 +26,7 @@ void for_each_entry(const SolverData<I>& data, Range rows, Move move) {
 // All rows, or only the marked ones in a partial solve of this mode or of both.
 template <class I>
 Range moved_rows(const SolverData<I>& data, int mode) {
-  const bool partial = data.partial() == mode || data.partial() == OZR_SOLVER_MARKED_B_AND_X;
+  const bool partial = data.record.partial == mode || data.record.partial == OZR_SOLVER_MARKED_B_AND_X;
   return partial ? Range{data.order - data.marked, data.marked} : Range{0, data.order};
 }
 

@@ -8,7 +8,7 @@ namespace ozr::solver::record {
 
 template <class I>
 Stages stages_of(const SolverData<I>& data) {
-  return solver::stages_of(data.record.solve_stage, data.partial(), data.settings.schur != 0,
+  return solver::stages_of(data.record.solve_stage, data.record.partial, data.settings.schur != 0,
                            data.first_marked_supernode(), data.supernode_count);
 }
 
