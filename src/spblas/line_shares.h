@@ -58,7 +58,7 @@ bool lengths_vary(int64_t rows, Length length) {
   return 4 * differ > all;
 }
 
-// Whether more than a quarter of some lengths are a surprise to who remembers what last came after the same six, much
+// Whether more than a third of some lengths are a surprise to who remembers what last came after the same six, much
 // as processors do.
 template <class Length>
 bool lengths_surprise(int64_t rows, Length length) {
@@ -71,7 +71,7 @@ bool lengths_surprise(int64_t rows, Length length) {
       wrong += std::exchange(next[context], now) != now;
       context = (4 * context + now) % contexts;
     }
-  return 4 * wrong > stretches * stretch;
+  return 3 * wrong > stretches * stretch;
 }
 
 }  // namespace ozr::spblas
