@@ -39,6 +39,7 @@ constexpr const RungRow& row_of(Rung rung) { return rungs[static_cast<int>(rung)
 // What trials and solutions showed of a factor, once there was need of them.
 struct Findings {
   std::optional<Trial> trial;
+  std::optional<Signs> signs;
   double error_of_s = 0;  // of the Schur complement that was handed out
   bool exact_s = false;   // without the errors of the factor
   double worst_row = 0;   // what solutions left of one

@@ -89,6 +89,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
     return !is_single && (attempt.norms[0].singular || attempt.norms[1].singular);
   }
   bool may_need_analysis(Slot& slot) const;
+  bool is_curable(Slot& slot) const;
   bool fits_in_memory() const;
   bool hides_pivots(const Attempt& attempt) const;
   bool is_dear(Rung above) const;
@@ -102,6 +103,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int make_schur_exact(Attempt& attempt, const Exports<I, T>& exports);
   int judge_factor(Attempt& attempt, Rung above, bool& good, bool& has_signs);
   int try_factor(Attempt& attempt);
+  static int try_signs(Attempt& attempt);
 
   uint64_t fingerprint_ = 0;  // of the user's pattern
   Array<Slot*> slots_;

@@ -59,13 +59,23 @@ Rung Solver<I, T>::next(Slot& slot, bool whole) const {
 template <class I, class T>
 bool Solver<I, T>::may_need_analysis(Slot& slot) const {
   const Settings& s = data.settings;
-  if (!Rule::is_worse(slot.attempt().counts(), slot.incurable)) return false;
   // Marked rows are matched among themselves, which only a partial solve can do without.
   const bool usual =
       options.matching && !s.diagonal_pivots && options.order != OZR_SOLVER_ORDER_GIVEN && !(data.marked && s.partial);
   if (!usual && slot.tried == Rung::asked) return true;
   if (!slot.fingerprint) slot.fingerprint = prepared.fingerprint(slot.asked.scales, slot.asked.values());
-  return slot.fingerprint != slot.attempt().analysis->prepared.analysed_values();
+  return slot.fingerprint != slot.attempt().analysis->prepared.analysed_values() && is_curable(slot);
+}
+
+// Another analysis may leave again what the last one did. A general matrix then does as well with the next attempt, and
+// a singular one never does better.
+template <class I, class T>
+bool Solver<I, T>::is_curable(Slot& slot) const {
+  Attempt& attempt = slot.attempt();
+  if (Rule::has_other_faults(attempt.counts(), slot.incurable)) return true;
+  if (is_general(data.settings.type)) return false;
+  if (data.settings.schur || try_signs(attempt)) return true;
+  return attempt.findings.signs == Signs::unsure || (is_single && attempt.findings.signs == Signs::right);
 }
 
 // As an attempt in memory, with room for the pivots that wait, or twice as large in double precision. Only that goes
@@ -377,9 +387,20 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung above, bool& good, bool& h
   if (!method.has_d()) good &= std::isfinite(counts.growth);
   if (has_signs && method.has_d() && doubt == Doubt::half) {
     has_signs = false;
-    if (good && !s.schur && !s.partial) return try_signs(attempt.system(), has_signs);
+    if (!good || s.schur || s.partial) return OZR_SOLVER_SUCCESS;
+    if (const int error = try_signs(attempt)) return error;
+    has_signs = attempt.findings.signs == Signs::right;
   }
   return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+int Solver<I, T>::try_signs(Attempt& attempt) {
+  if (attempt.findings.signs) return OZR_SOLVER_SUCCESS;
+  Signs found;
+  const int error = solver::try_signs(attempt.system(), found);
+  if (!error) attempt.findings.signs = found;
+  return error;
 }
 
 // Under uneven scales one operator can keep the digits that another loses.

@@ -430,49 +430,68 @@ TYPED_TEST(Entry, FactorsIndefiniteValuesUnlikeTheAnalysedOnes) {
 TEST(Entry, StepsInTimeRepeatNoAnalysisInVain) {
   constexpr int64_t side = 12, n = side * side;
   enum { constraint_given_twice, pressure_without_level, shooting };
-  const struct {
-    int what, type;
-  } cases[] = {{constraint_given_twice, OZR_SOLVER_REAL_SYMMETRIC},
-               {constraint_given_twice, OZR_SOLVER_REAL_GENERAL},
-               {pressure_without_level, OZR_SOLVER_REAL_SYMMETRIC},
-               {pressure_without_level, OZR_SOLVER_REAL_GENERAL},
-               {shooting, OZR_SOLVER_REAL_GENERAL}};
-  for (const auto& c : cases) {
+  const auto take_steps = []<class T>(T, int what, int type) {
     std::mt19937_64 generator(1);
     const auto step = [&] {
-      SparseSystem<double> a{c.type, std::vector<std::map<int64_t, double>>(n + 2)};
-      const auto size = [&] { return std::exp(random_value<double>(generator)); };
-      for (int64_t i = 0; i < n && c.what != shooting; ++i)
+      SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(n + 2)};
+      const auto size = [&] { return std::exp(random_value<T>(generator)); };
+      for (int64_t i = 0; i < n && what != shooting; ++i)
         for (const int64_t j : {i % side < side - 1 ? i + 1 : i, i + side < n ? i + side : i}) {
-          const double k = i == j ? 0 : size();
+          const T k = i == j ? 0 : size();
           a.rows[i][i] += k, a.rows[j][j] += k, a.rows[i][j] -= k, a.rows[j][i] -= k;
         }
       for (const int64_t extra : {n, n + 1}) {
-        if (c.what == pressure_without_level) a.set(extra, extra, 1);
-        if (c.what != constraint_given_twice) continue;
+        if (what == pressure_without_level) a.set(extra, extra, 1);
+        if (what != constraint_given_twice) continue;
         a.set(extra, extra, 0), a.rows[extra - n][extra - n] += 1;
         for (const auto& [j, value] : {std::pair{3, 1}, {n - 7, -1}}) a.rows[extra][j] = a.rows[j][extra] = value;
       }
-      for (int64_t i = 0; i <= n && c.what == shooting; i += 2) {
+      for (int64_t i = 0; i <= n && what == shooting; i += 2) {
         const int64_t next = (i + 2) % (n + 2);
         a.rows[i] = {{i, -0.3 * size()}, {i + 1, -0.4}, {next, 1}};
         a.rows[i + 1] = {{i, -0.4}, {i + 1, -3 * size()}, {next + 1, 1}};
       }
       return a;
     };
-    Real s(step());
+    DirectSolver<int32_t, T> s(step());
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
     const Road road("solver.renewed");
     for (int k = 0; k < 5; ++k) {
-      const SparseSystem<double> a = step();
+      const SparseSystem<T> a = step();
       s.give(a);
       s.right_side_for(a, [](int64_t j) { return 1 + j % 3; });
-      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0) << c.what;
-      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << c.what;
-      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << c.what;
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0) << what;
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << what;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << what;
     }
-    EXPECT_LE(road.runs(), 1) << c.what << ", type " << c.type;
+    EXPECT_LE(road.runs(), 1) << what << ", type " << type;
+  };
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    take_steps(1.0, constraint_given_twice, type);
+    take_steps(1.0, pressure_without_level, type);
+    take_steps(1.0f, constraint_given_twice, type);
   }
+  take_steps(1.0, shooting, OZR_SOLVER_REAL_GENERAL);
+}
+
+// An optimizer's first steps: one constraint is given twice, until the system is made regular.
+TEST(Entry, SignsAreKnownAfterASingularMatrix) {
+  const auto system = [](double primal, double dual) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(7)};
+    for (int64_t i = 0; i < 7; ++i) a.set(i, i, i < 4 ? (i == 0) + primal : -dual);
+    for (const auto& [i, j, value] :
+         {std::tuple{0, 1, 1}, {0, 3, -4}, {4, 2, 1}, {4, 3, -1}, {5, 0, 2}, {6, 2, 1}, {6, 3, -1}})
+      a.rows[i][j] = a.rows[j][i] = value;
+    return a;
+  };
+  Real s(system(0, 0));
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  for (const auto& [primal, dual] : {std::pair{0.0, 0.0}, {0.0, 1e-8}, {1e-4, 1e-8}}) {
+    s.give(system(primal, dual));
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+  }
+  EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], 4);
+  EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], 3);
 }
 
 // The scales that a chain without a diagonal needs grow along it, and out of the range of the precision.

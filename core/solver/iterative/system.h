@@ -106,9 +106,14 @@ int make_schur(const System<I, T>& system, const Exports<I, T>& schur, const Arr
 template <class I, class T>
 bool copy_schur(SolverData<I>& data, const Exports<I, T>& schur, Array<T>& copy);
 
-// Whether the signs of the pivots are those of the eigenvalues of B, where entries grew beside replaced pivots.
+// What the signs of the pivots are worth where entries grew beside replaced pivots.
+enum class Signs {
+  right,  // they are those of the eigenvalues of B
+  unsure,
+  none,  // B looks singular, and other pivots would tell no more
+};
 template <class I, class T>
-int try_signs(const System<I, T>& system, bool& right);
+int try_signs(const System<I, T>& system, Signs& signs);
 
 // Solves by conjugate gradients squared, for values that are no longer those of the factor.
 template <class I, class T>

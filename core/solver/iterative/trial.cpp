@@ -294,23 +294,38 @@ int make_schur(const System<I, T>& system, const Exports<I, T>& exports, const A
 // The factor is that of B + E, with replaced pivots and rounding errors in E. If an eigenvalue has another sign there,
 // B + t E is singular for some t between 0 and 1. Then (B + E)^-1 E, which is what a correction leaves of an error, has
 // an eigenvalue of 1 or more. Let w be its left eigenvector. For a random e in [-1, 1]^n, chances are less than
-// 1.5 s sqrt(n) that |w^T e| is below s |w|_1, and so are those that the product with e has no element above s.
+// 1.5 s sqrt(n) that |w^T e| is below s |w|_1, and so are those that the product with e has no element above s. If B is
+// singular it is 1, and e ends in the null space.
 template <class I, class T>
-int try_signs(const System<I, T>& system, bool& right) {
+int try_signs(const System<I, T>& system, Signs& signs) {
   SolverData<I>& data = system.data;
   Array<T> error_left, product, correction;
   if (!error_left.take(data, data.order) || !product.take(data, data.order) || !correction.take(data, data.order))
     return OZR_SOLVER_NO_MEMORY;
   fill_with_random(error_left);
   const double small = 1e-5 / std::sqrt(data.order);
-  right = false;
-  for (double before = 2;;) {  // the first product may bring out a part that was small
+  for (double before = INFINITY;;) {  // the first product may bring out a part that was small
     system.multiply(error_left.data(), product.data());
     if (const int error = system.solve(1, product.data(), correction.data())) return error;
-    Largest left;
-    for (int64_t i = 0; i < data.order; ++i) left.add(size_of(error_left[i] -= correction[i]));
-    if (!(left.value < 0.5 * before)) return OZR_SOLVER_SUCCESS;
-    if ((right = left.value < small)) return OZR_SOLVER_SUCCESS;
+    Largest left, corrected;
+    for (int64_t i = 0; i < data.order; ++i) {
+      corrected.add(size_of(correction[i]));
+      left.add(size_of(error_left[i] -= correction[i]));
+    }
+    if (left.value < small) {
+      signs = Signs::right;
+      return OZR_SOLVER_SUCCESS;
+    }
+    if (!(left.value < 0.5 * before)) {
+      Array<double> terms;
+      if (!terms.take(data, data.order, 0)) return OZR_SOLVER_NO_MEMORY;
+      add_terms(data, system.values, system.op, error_left.data(), 0.0, terms.data());
+      Largest of_product;
+      of_product.add(terms.data(), data.order);
+      const bool singular = Verdict<real_t<T>>::is_null(corrected.value / left.value, of_product.value / left.value);
+      signs = singular ? Signs::none : Signs::unsure;
+      return OZR_SOLVER_SUCCESS;
+    }
     before = left.value;
   }
 }
@@ -322,7 +337,7 @@ int try_signs(const System<I, T>& system, bool& right) {
   template int compare_schur(const System<I, T>&, const Exports<I, T>&, bool&);                             \
   template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                                \
   template int make_schur(const System<I, T>&, const Exports<I, T>&, const Array<bool>&, int64_t, double&); \
-  template int try_signs(const System<I, T>&, bool&);
+  template int try_signs(const System<I, T>&, Signs&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -88,9 +88,14 @@ struct Verdict {
            : growth > 10                                            ? Doubt::some
                                                                     : Doubt::none;
   }
-  // Another analysis would leave again what the last one did.
-  static constexpr bool is_worse(const PivotCounts& factor, const PivotCounts& left) {
-    return factor.replaced > left.replaced || (grew_too_much(factor.growth) && factor.growth > 10 * left.growth);
+  // Else another analysis would leave again what the last one did, as a rule.
+  static constexpr bool has_other_faults(const PivotCounts& factor, const PivotCounts& left) {
+    return factor.replaced != left.replaced || (grew_too_much(factor.growth) && factor.growth > 10 * left.growth);
+  }
+  // Whether an error that stays lies in the null space of B. Beside it, the correction is nothing but rounding errors
+  // then, and the terms of B's product with it are large: if they are small, only the scales of B may be at fault.
+  static bool is_null(double correction, double terms) {
+    return correction <= 100 * std::sqrt(eps) && terms > std::sqrt(eps);
   }
   // Solutions are also measured where the factor's last pivots are sums along long rows, which take many digits in
   // single precision.
