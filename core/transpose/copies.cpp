@@ -73,7 +73,8 @@ void copy_few_columns(int64_t rows, const T* a, Steps from, T* b, Steps to, Valu
   else copy(from, to);
 }
 
-// Neighbours in B one after another, unless they are few; in squares where they lie far apart in A.
+// By whole lines where both matrices have the same neighbours, unless these are few. Else in squares, as neighbours of
+// one lie far apart in the other: along those of A, but for lines of B that would drive each other out of the cache.
 template <class T, class Value>
 void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* b, Steps to, Value value) {
   const auto turn = [&] {
@@ -88,8 +89,10 @@ void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* 
     case 3: return copy_few_columns<3>(rows, a, from, b, to, value);
   }
   constexpr int64_t side = 128 / sizeof(T);
-  if (columns > side && to.row > to.column) turn();
-  const int64_t height = from.row < from.column && to.row < to.column ? rows : side;
+  const bool by_lines = columns > side && (from.row < from.column) == (to.row < to.column),
+             crowded = to.row * sizeof(T) % 4096 == 0;
+  if (to.row > to.column && (by_lines || crowded)) turn();
+  const int64_t height = by_lines ? rows : side;
   for (int64_t j0 = 0; j0 < columns; j0 += side)
     for (int64_t i0 = 0; i0 < rows; i0 += height) {
       const int64_t end = std::min(i0 + height, rows);
