@@ -128,13 +128,14 @@ struct Slot : Allocated {
   std::unique_ptr<Attempt<I, T>> marked;           // what `higher` was before `unmarked`, and S came from
   Array<T> marked_b;                               // of the last forward stage around a Schur complement
   int64_t columns_of_b = 0;
+  // After new analyses for `renewed`.
+  typename Verdict<real_t<T>>::Incurable incurable;
   uint64_t fingerprint = 0;             // of the values of A, once there was need of it
   bool valid = false;                   // `attempt` has a factor, or can make it again
   Rung tried = Rung::asked;             // the highest for these values
   Rung tried_with_marks = Rung::asked;  // before `unmarked`
   bool hides_pivots = false;            // as the attempt `pivoting` showed
   int64_t attempts = 1;                 // so many were ever made
-  PivotCounts incurable;                // what `renewed` left when it was last analysed
 
   // False without memory.
   bool add(Rung rung, Analysis<I, T>& analysis) {

@@ -67,12 +67,12 @@ bool Solver<I, T>::may_need_analysis(Slot& slot) const {
   return slot.fingerprint != slot.attempt().analysis->prepared.analysed_values() && is_curable(slot);
 }
 
-// Another analysis may leave again what the last one did. A general matrix then does as well with the next attempt, and
-// a singular one never does better.
+// Whether another analysis may do better than those before. If these left the like, a general matrix does as well with
+// the next attempt, and a singular one has no better pivots.
 template <class I, class T>
 bool Solver<I, T>::is_curable(Slot& slot) const {
   Attempt& attempt = slot.attempt();
-  if (Rule::has_other_faults(attempt.counts(), slot.incurable)) return true;
+  if (!slot.incurable.has(attempt.counts())) return true;
   if (is_general(data.settings.type)) return false;
   if (data.settings.schur || try_signs(attempt)) return true;
   return attempt.findings.signs == Signs::unsure || (is_single && attempt.findings.signs == Signs::right);
@@ -149,7 +149,7 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
     return OZR_SOLVER_SUCCESS;
   }
   slot.tried = above;
-  if (above == Rung::renewed) slot.incurable = slot.higher->counts();
+  if (above == Rung::renewed) slot.incurable.add(slot.higher->counts());
   if (above == Rung::pivoting) slot.hides_pivots = hides_pivots(*slot.higher);
 
   bool better = true;

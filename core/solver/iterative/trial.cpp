@@ -9,6 +9,7 @@
 #include "core/solver/iterative/product.h"
 #include "core/solver/iterative/system.h"
 #include "core/solver/kernels/dense.h"
+#include "core/solver/kernels/factor.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
@@ -322,7 +323,9 @@ int try_signs(const System<I, T>& system, Signs& signs) {
       add_terms(data, system.values, system.op, error_left.data(), 0.0, terms.data());
       Largest of_product;
       of_product.add(terms.data(), data.order);
-      const bool singular = Verdict<real_t<T>>::is_null(corrected.value / left.value, of_product.value / left.value);
+      const double size_of_b = data.factor->tolerance / replacement<T>;
+      const bool singular =
+          Verdict<real_t<T>>::is_null(corrected.value / left.value, of_product.value / (size_of_b * left.value));
       signs = singular ? Signs::none : Signs::unsure;
       return OZR_SOLVER_SUCCESS;
     }

@@ -88,15 +88,24 @@ struct Verdict {
            : growth > 10                                            ? Doubt::some
                                                                     : Doubt::none;
   }
-  // Else another analysis would leave again what the last one did, as a rule.
-  static constexpr bool has_other_faults(const PivotCounts& factor, const PivotCounts& left) {
-    return factor.replaced != left.replaced || (grew_too_much(factor.growth) && factor.growth > 10 * left.growth);
-  }
-  // Whether an error that stays lies in the null space of B. Beside it, the correction is nothing but rounding errors
-  // then, and the terms of B's product with it are large: if they are small, only the scales of B may be at fault.
-  static bool is_null(double correction, double terms) {
-    return correction <= 100 * std::sqrt(eps) && terms > std::sqrt(eps);
-  }
+  // What new analyses left where they cured nothing. As a rule another one leaves the like again.
+  struct Incurable {
+    int64_t fewest = std::numeric_limits<int64_t>::max(), most = 0;  // replaced pivots
+    double growth = 0;
+
+    void add(const PivotCounts& left) {
+      if (doubt(left) < Doubt::half) *this = {};
+      else *this = {std::min(fewest, left.replaced), std::max(most, left.replaced), std::max(growth, left.growth)};
+    }
+    bool has(const PivotCounts& factor) const {
+      return fewest <= factor.replaced && factor.replaced <= most &&
+             (!grew_too_much(factor.growth) || factor.growth <= 10 * growth);
+    }
+  };
+  // Whether an error that corrections leave lies in the null space of B. Then they are nothing but rounding errors
+  // beside it, and terms as large as those of B cancel in B's product with it. Where even the terms are small, scales
+  // that don't suit these values may be all that is wrong.
+  static bool is_null(double correction, double terms) { return correction <= 100 * std::sqrt(eps) && terms > 0.1; }
   // Solutions are also measured where the factor's last pivots are sums along long rows, which take many digits in
   // single precision.
   static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
