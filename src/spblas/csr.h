@@ -74,8 +74,9 @@ class Csr : public Shape {
   }
 
   // Whether lines are short and of lengths that follow no pattern, more than all threads can learn.
-  bool is_ragged() const {
-    constexpr int64_t learned = 56000, most_entries = 3;  // lines and entries, as each decides on a jump
+  bool is_ragged(int64_t columns) const {
+    constexpr int64_t learned = 56000;  // lines and entries, as each decides on a jump
+    const int64_t most_entries = columns > 1 ? 2 : 3;
     const int64_t all = order_ + stored();
     return joined_ && all >= learned && stored() <= most_entries * order_ &&
            all >= learned * ozr_serv_get_max_threads() &&

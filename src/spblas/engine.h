@@ -12,7 +12,7 @@
 //   void split_long(lines, f) const;          // if there: f(matrix, lines, whether the last call had the same one) for
 //                                             // these lines, with long ones in pieces
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
-//   bool is_ragged() const;
+//   bool is_ragged(int64_t columns) const;
 //   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
 //   void add_columns(plan, lines, width, x, y) const;
 //                                             // where lines are no rows: y += what they give for some columns
@@ -313,6 +313,7 @@ OZR_INLINE void ragged_loop(const Plan<T> plan, const Matrix a, Range lines, Wid
   using C = Cells<T, bytes>;
   constexpr int step = C::elements, cells = Width::most / step;
   constexpr int64_t run = Matrix::ragged_run;
+  constexpr bool one = Width::most == 1;  // it would feel a product more for each entry
   const T factor = own ? plan.own_factor : plan.mirrored_factor, beta = plan.beta;
   const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += run) {
@@ -321,10 +322,11 @@ OZR_INLINE void ragged_loop(const Plan<T> plan, const Matrix a, Range lines, Wid
       if constexpr (own) scale(beta, y, part, {0, width});
       a.ragged_entries(
           part, [=](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
-            const T value = factor * conjugate(v);
+            const T value = one ? factor * conjugate(v) : conjugate(v);
             add_cells<C>(
                 width, y.row(own ? i : j), [&](int c) __attribute__((always_inline)) {
-                  return C::times(value, C::load(x(own ? j : i, width.place(c * step))));
+                  const auto cell = C::load(x(own ? j : i, width.place(c * step)));
+                  return C::times(value, one ? cell : C::times(factor, cell));
                 });
           });
     } else {
@@ -333,12 +335,13 @@ OZR_INLINE void ragged_loop(const Plan<T> plan, const Matrix a, Range lines, Wid
       std::fill_n(sums[0], part.count * cells, typename C::Cell{});
       a.ragged_entries(
           part, [ =, &sums ](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
-            const T value = factor * conjugate(v);
+            const T value = conjugate(v);
             auto& sum = sums[i - part.first];
             for (int c = 0; c < cells; ++c) sum[c] += C::times(value, C::load(x(j, width.place(c * step))));
           });
       for (int64_t i = 0; i < part.count; ++i) {
         const auto to = y.row(part.first + i);
+        for (int c = 0; c < cells; ++c) sums[i][c] = C::times(factor, sums[i][c]);
         if (beta != T(0))
           for (int c = 0; c < cells; ++c) sums[i][c] += C::times(beta, C::load(to[width.place(c * step)]));
         for (int c = 0; c < cells; ++c) C::store(to[width.place(c * step)], sums[i][c]);
@@ -459,8 +462,8 @@ concept HasBlocks = requires(const Matrix& a) {
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   constexpr bool one_vector = Width::most == 1 && !X::rows_together;
-  if constexpr ((one_vector || X::rows_together) && Width::most * sizeof(T) <= 64 && requires { a.is_ragged(); })
-    if (plan.ragged && (apart || !one_vector || a.columns() * static_cast<int64_t>(sizeof(T)) <= near_result))
+  if constexpr ((one_vector || X::rows_together) && Width::most * sizeof(T) <= 64 && requires { a.is_ragged(1); })
+    if (plan.ragged && (apart || a.columns() * Width::most * static_cast<int64_t>(sizeof(T)) <= near_result))
       return in_pieces(plan, a, lines, [&](const Plan<T>& plan, const Matrix& a, Range some) {
         if (some.count > 1) run_ragged_loop<apart>(plan, a, some, width, x, y);
         else run_loop<apart, !apart, true>(plan, a, some, width, x, y);  // perhaps a piece, which has a sum of its own

@@ -241,7 +241,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   Plan<T> plan(code, alpha, beta);
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
-  if constexpr (requires { a.is_ragged(); }) plan.ragged = plan.whole && a.is_ragged();
+  if constexpr (requires { a.is_ragged(columns); }) plan.ragged = plan.whole && a.is_ragged(columns);
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
       int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
