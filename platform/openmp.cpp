@@ -97,6 +97,40 @@ class Ending {
   std::atomic<int> begun_{0}, done_{0};
 };
 
+// How a thread rounds, and whether it takes subnormal numbers for zero. Threads of the runtime keep what held when they
+// began, so a region lends them its caller's.
+class ArithmeticMode {
+ public:
+  static uint32_t current() { return (__builtin_ia32_stmxcsr() & of_vectors) | (x87() & of_x87); }
+  explicit ArithmeticMode(uint32_t callers) : own_(current()), differs_(own_ != callers) {
+    if (differs_) [[unlikely]]
+      set(callers);
+  }
+  ~ArithmeticMode() {
+    if (differs_) [[unlikely]]
+      set(own_);
+  }
+  ArithmeticMode(const ArithmeticMode&) = delete;
+
+ private:
+  // The two control words have them in different places, so one number holds both. Which exceptions trap stays apart.
+  static constexpr uint32_t of_vectors = 0xe040, of_x87 = 0x0c00;
+
+  static uint16_t x87() {
+    uint16_t word;
+    asm volatile("fnstcw %0" : "=m"(word));
+    return word;
+  }
+  static void set(uint32_t mode) {
+    __builtin_ia32_ldmxcsr((__builtin_ia32_stmxcsr() & ~of_vectors) | (mode & of_vectors));
+    const auto word = static_cast<uint16_t>((x87() & ~of_x87) | (mode & of_x87));
+    asm volatile("fldcw %0" : : "m"(word));
+  }
+
+  const uint32_t own_;
+  const bool differs_;
+};
+
 // What one thread did before it told of an event comes before what another does after it has heard of it.
 struct Event {
 #ifdef OZR_FIND_RACES
@@ -112,9 +146,11 @@ struct Event {
 inline void run_region(int threads, int team, RegionBody body, void* context, Spreading* spreading, Ending* ending) {
   Event start, end;
   start.tell();
-#pragma omp parallel num_threads(threads) firstprivate(team, body, context, spreading, ending)
+  const uint32_t callers = ArithmeticMode::current();
+#pragma omp parallel num_threads(threads) firstprivate(team, body, context, spreading, ending, callers)
   {
     start.hear();
+    const ArithmeticMode mode(callers);
     const int rank = omp_get_thread_num(), all = omp_get_num_threads(), size = std::min(team, all);
     if (spreading && ending) spreading->part(rank);
     else if (spreading) spreading->join(rank, all);

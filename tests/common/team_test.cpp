@@ -1,9 +1,11 @@
 // What every threaded routine stands on: teams, splits and the spin barrier.
 #include "common/team.h"
 
+#include <cfenv>
 #include <mutex>
 #include <set>
 #include <thread>
+#include <tuple>
 
 #include "common/barrier.h"
 #include "common/splits.h"
@@ -38,6 +40,26 @@ TEST(Splits, CoverEveryItemOnceInOrder) {
         }
         EXPECT_EQ(next, n);
       }
+}
+
+// By itself a thread keeps the mode of whoever started it.
+TEST(Team, ComputesAsItsCallerDoes) {
+  volatile double one = 1, tiny = 1e-30, subnormal = 1e-310;
+  volatile long double wide_one = 1;
+  const auto results = [&] { return std::tuple(one + tiny, wide_one + tiny, subnormal * one); };
+  constexpr uint32_t subnormals_are_zero = 0x8040;
+  const uint32_t usual = __builtin_ia32_stmxcsr();
+  for (const auto& [rounding, setting] : {std::pair(FE_UPWARD, 0U), std::pair(FE_TONEAREST, 0U),
+                                          std::pair(FE_TONEAREST, subnormals_are_zero), std::pair(FE_TONEAREST, 0U)}) {
+    std::atomic<int> same = 0;
+    __builtin_ia32_ldmxcsr(usual | setting);
+    std::fesetround(rounding);
+    const auto due = results();
+    const int size = run_team(12, [&](Team) { same += results() == due; });
+    std::fesetround(FE_TONEAREST);
+    __builtin_ia32_ldmxcsr(usual);
+    EXPECT_EQ(same, size) << rounding << ' ' << setting;
+  }
 }
 
 // With more threads than cores, arrivals come in any order.
