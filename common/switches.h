@@ -29,6 +29,8 @@ struct Switches {
   std::atomic<int32_t> vkt{0};              // ozr_serv_cpuhasvkt
   std::atomic<int32_t> family{0};           // of other makers: 1 barcelona, 2 bulldozer, 3 zen
   std::atomic<int32_t> descriptors{1};      // ozr_blas_?gemm_api_support
+  // Bytes for the vectors that a published routine copies.
+  std::atomic<int64_t> vector_buffer{128 << 20};
 };
 
 }  // namespace ozr::core
