@@ -129,8 +129,8 @@ int32_t via_2d(const void* in, void* out, dft_node* node) {
   OZR_ROAD("fft.four_step");
   dft_fourstep_plan* plan = node->fourstep_plan;
   fourstep_args<R> a{node, plan, backward, static_cast<const C*>(in), static_cast<C*>(out), static_cast<C*>(out)};
-  const auto run = [&] {
-    return static_cast<int32_t>(node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a));
+  const auto run = [&] {  // on no more threads than have buffers
+    return static_cast<int32_t>(node->thread_methods->ttl_parallel_dynamic_team(node->thread_limit, step1234<R>, &a));
   };
   const bool changes_data = a.inside_data() && node->placement == in_place;
   const Temporary buffers(changes_data ? node->thread_limit * a.buffer_bytes() : 0, 4096);

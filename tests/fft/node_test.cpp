@@ -1,4 +1,6 @@
 // What a commit decides, and the callbacks and memory methods that the library's parts share.
+#include <thread>
+
 #include "core/fft/commit.h"
 #include "core/fft/threaded.h"
 #include "core/service/service.h"
@@ -124,6 +126,32 @@ TEST(FourStep, LeavesTheDataAloneWithoutMemory) {
     EXPECT_EQ(data, before) << nth;
   }
   EXPECT_GE(reported, 4);  // a column's and a row's buffer for each thread
+}
+
+// The buffers are one block, for which a new thread takes what it has freed.
+TEST(FourStep, StaysInItsBuffersOnMoreThreadsThanAtTheCommit) {
+  const Node node(Settings{{4096}, 4, in_place});
+  ASSERT_EQ(ozr_dft_commit_node_d_c2c_1d_omp(node), 0);
+  dft_fourstep_plan& plan = *node->fourstep_plan;
+  plan.fs_mode = 1;  // as without a work area
+  const int64_t each = std::max(plan.fs_node_1->step_work_bytes, plan.fs_node_2->step_work_bytes);
+  const int64_t buffers = 4 * ((each + 4095) / 4096 * 4096);
+  std::thread([&] {
+    const AllThreads all;
+    const Threads use(7);
+    const auto block = [&] { return static_cast<char*>(ozr_serv_allocate(2 * buffers, 4096)); };
+    char* const before = block();
+    std::fill_n(before, 2 * buffers, 'x');
+    ozr_serv_deallocate(before);
+    auto data = random_vector<cdouble>(4096, 4);
+    EXPECT_EQ(node->compute_z_fwd(data.data(), data.data(), node), 0);
+    char* const after = block();
+#ifndef __SANITIZE_ADDRESS__  // which finds writes behind a block itself
+    EXPECT_NE(std::count(after, after + buffers, 'x'), buffers);
+    EXPECT_EQ(std::count(after + buffers, after + 2 * buffers, 'x'), buffers);
+#endif
+    ozr_serv_deallocate(after);
+  }).join();
 }
 
 TEST(Commit, DescribesEveryDimension) {
