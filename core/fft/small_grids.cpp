@@ -276,7 +276,7 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
   Grid reals = grid_;
   const int64_t* const steps = backward_ ? grid_.out : grid_.in;
   const int64_t gapped = 2 * numbers_.length[0];
-  if (!packed_ && in == out && steps[0] == 1 && steps[1] == gapped) reals.length[0] = gapped;
+  if (!packed_ && in == out && grid_.rank > 1 && steps[0] == 1 && steps[1] == gapped) reals.length[0] = gapped;
   // They end where the spectra do: each row is read before a spectrum, or another row, takes its place.
   const int64_t step = reals.length[0] * lanes<R>();
   R* const data = end(x) - rows() * step;
