@@ -177,8 +177,10 @@ struct waves {
   }
   static void plainly(double a, double& sine, double& cosine) {
     const double angle = special(a) ? 0 : a;
-    sine = in_vectors::sin(angle);
-    cosine = in_vectors::cos(angle);
+    // The C library's vectors can go beyond.
+    const auto within_one = [](double x) { return std::min(1.0, std::max(-1.0, x)); };
+    sine = within_one(in_vectors::sin(angle));
+    cosine = within_one(in_vectors::cos(angle));
   }
   // The C library's vectors would take angles over 10,000 one by one.
   static void plainly(float a, float& sine, float& cosine) {
@@ -186,7 +188,8 @@ struct waves {
     constexpr double whole = 0x1.8p52;                                     // beside it numbers lose their fractions
     const double angle = a, turns = (angle * (1 / (right + rest)) + whole) - whole;
     const float r = static_cast<float>((angle - turns * right) - turns * rest), square = r * r;
-    const float odd = r + r * square * (-0x1.555546p-3f + square * (0x1.110738p-7f - square * 0x1.994314p-13f));
+    const float sum = r + r * square * (-0x1.555546p-3f + square * (0x1.110738p-7f - square * 0x1.994314p-13f));
+    const float odd = std::copysign(sum, r);  // the sine of -0 is -0
     const float even =
         1 - square * (0.5f - square * (0x1.55554ap-5f - square * (0x1.6c0c2cp-10f - square * 0x1.99e998p-16f)));
     const auto quarter = static_cast<uint32_t>(static_cast<int32_t>(turns));

@@ -293,6 +293,23 @@ TEST(ComplexPowers, KeepTheirDigitsWhereOnePartOfThemIsTiny) {
   EXPECT_LE(std::abs(r - due), 1e-12 * std::abs(due));
 }
 
+TEST(Waves, KeepTheSignOfZeroAndStayWithinOne) {
+  const auto check = []<class T>(T angle) {
+    T sine, cosine;
+    std::complex<T> point;
+    entry::waves(1, &angle, &sine, &cosine);
+    entry::phase(1, &angle, &point);
+    EXPECT_EQ(point, std::complex<T>(cosine, sine)) << angle;
+    EXPECT_LE(std::abs(cosine), 1) << angle;
+    if (angle != 0) return;
+    EXPECT_EQ(std::signbit(sine), std::signbit(angle)) << angle;
+    EXPECT_EQ(std::signbit(point.imag()), std::signbit(angle)) << angle;
+  };
+  for_each_width([&] {
+    for (const double angle : {-0.0, 0.0, 0x1.921fb544106e1p1}) check(angle), check(static_cast<float>(angle));
+  });
+}
+
 TEST(VectorMathFaults, AreToldWhereTheResultIsNoNumber) {
   const double infinite = std::numeric_limits<double>::infinity();
   const cdouble zero = 0;
