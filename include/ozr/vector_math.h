@@ -8,9 +8,9 @@
  *   ozr_zpk_dlog(3, a, r);
  *   ozr_zpk_dlogI(2, a, 2, r, 1);  // of a[0] and a[2]
  *
- * Results are within 4 units in the last place, those of complex numbers in each part, except for complex powers and
- * where `ratio` and products subtract. An element's result is the same in any vector, at any place and on any number of
- * threads.
+ * Results are within 4 units in the last place (`ratio`: 5), those of complex numbers in each part, except for complex
+ * powers and where `ratio` and products subtract. An element's result is the same in any vector, at any place and on
+ * any number of threads.
  *
  * A thread's error status is 0 after a call without faults; else that of the last one in the vector: 1 for an argument
  * outside the function's domain and 2 for a pole. The result holds what the arithmetic gives. */
