@@ -98,6 +98,16 @@ class GridSolver final : public Solver {
   int32_t solve(void* grid, const void* const* sides) const override {
     R* const f = static_cast<R*>(grid);
     const auto side = [&](int d, int end) { return sides ? static_cast<const R*>(sides[2 * d + end]) : nullptr; };
+
+    pdepl_params block = parameters(f);
+    SolversMemory memory;  // while it has none, the steps only tell how much they need
+    memory.give_to(block);
+    for (int t = 0; t < p_.rank - 1; ++t) transform(block, t, false);
+    solve_modes(block);
+    const WorkArray<char> work(memory.bytes, 64);
+    if (!work) return OZR_PDE_NO_MEMORY;
+    memory.data = work.data();
+
     if (unit_ != 1) multiply_by_square(f);
     for (int d = 0; d < p_.rank; ++d)
       for (int end = 0; end < 2; ++end) move_to_right_side(f, d, end, side(d, end));
@@ -105,7 +115,6 @@ class GridSolver final : public Solver {
     close_periods(f);
     if (p_.sphere) weigh_circles(f);
 
-    pdepl_params block = parameters(f);
     for (int t = 0; t < p_.rank - 1; ++t) transform(block, t, false);
     if (p_.whole_sphere()) clear_pole_modes(f);
     if (p_.singular()) balance(f);

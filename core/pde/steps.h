@@ -78,6 +78,22 @@ struct Instances {
 inline constexpr Instances instances_x{{40, 19}, {80, 25}}, instances_y{{60, 21}, {100, 27}};
 inline constexpr Instances instances_z = instances_x;
 
+// The work arrays of the calling thread, from a solver that can't run out of memory once it has changed the grid. As
+// long as there is no `data`, steps only raise `bytes` to what they need.
+struct SolversMemory {
+  int64_t bytes = 0;
+  void* data = nullptr;
+
+  void give_to(pdepl_params& block) { block.work[6] = {this, mark}; }
+  static SolversMemory* of(const pdepl_params& block) {
+    const WorkBlock& last = block.work[6];
+    return last.bytes == mark ? static_cast<SolversMemory*>(last.data) : nullptr;
+  }
+
+ private:
+  static constexpr int64_t mark = -1;  // no size of a work array
+};
+
 // Settings of the grid whose x steps vary.
 inline constexpr int int_param_sign = 3;    // nonzero: the solution is stored negated
 inline constexpr int int_param_mesh = 120;  // where in real_params the reciprocal steps begin, counted from 0

@@ -1,8 +1,10 @@
 #include "core/pde/trig.h"
 
+#include <algorithm>
 #include <new>
 
 #include "common/builds.h"
+#include "common/wait.h"
 #include "core/pde/steps.h"
 
 namespace ozr::pde {
@@ -13,9 +15,21 @@ Scratch::Place& Scratch::mine() {
   return places_[number % std::size(places_)];
 }
 
+bool Scratch::prepare() {
+  void* const block = ozr_serv_malloc(bytes_, 64);
+  if (block) give_back(block);
+  return block;
+}
+
 void* Scratch::take() {
-  void* const block = mine().block.exchange(nullptr, std::memory_order_acquire);
-  return block ? block : ozr_serv_malloc(bytes_, 64);
+  void* block = mine().block.exchange(nullptr, std::memory_order_acquire);
+  if (!block) block = ozr_serv_malloc(bytes_, 64);
+  const auto holds_one = [&](Place& place) {
+    block = place.block.exchange(nullptr, std::memory_order_acquire);
+    return block != nullptr;
+  };
+  if (!block) wait_until([&] { return std::any_of(std::begin(places_), std::end(places_), holds_one); });
+  return block;
 }
 
 void Scratch::give_back(void* block) {
@@ -46,23 +60,22 @@ std::unique_ptr<TrigPlan<R>> TrigPlan<R>::create(int64_t n, bool half) {
   if (!fourier || !roots) return nullptr;
   if (half) fft::each_root(n / 2 + 1, 4 * n, std::identity(), [&](int64_t k, cdouble w) { roots[k] = Complex(w); });
   const int64_t buffer = ((length + 2) * sizeof(R) + 63) / 64 * 64;
-  return std::unique_ptr<TrigPlan>(new (std::nothrow) TrigPlan(n, std::move(fourier), std::move(roots), buffer));
+  std::unique_ptr<TrigPlan> plan(new (std::nothrow) TrigPlan(n, std::move(fourier), std::move(roots), buffer));
+  return plan && plan->scratch_.prepare() ? std::move(plan) : nullptr;
 }
 
 template <class R>
 template <class Run>
-bool TrigPlan<R>::with_buffer(Run run) const {
+void TrigPlan<R>::with_buffer(Run run) const {
   void* const block = scratch_.take();
-  if (!block) return false;
   run(static_cast<R*>(block), static_cast<char*>(block) + buffer_bytes_);
   scratch_.give_back(block);
-  return true;
 }
 
 // The line and its mirror image are a period, whose spectrum has only sines or only cosines.
 template <class R>
-bool TrigPlan<R>::mirrored(R* line, bool odd, R scale) const {
-  return with_buffer([&](R* x, void* work) {
+void TrigPlan<R>::mirrored(R* line, bool odd, R scale) const {
+  with_buffer([&](R* x, void* work) {
     if (odd) x[0] = x[n_] = 0;
     else x[0] = line[0], x[n_] = line[n_];
     const R sign = odd ? R(-1) : R(1);
@@ -73,9 +86,9 @@ bool TrigPlan<R>::mirrored(R* line, bool odd, R scale) const {
 }
 
 template <class R>
-bool TrigPlan<R>::forward(R* line, Trig kind, R factor) const {
+void TrigPlan<R>::forward(R* line, Trig kind, R factor) const {
   if (kind != Trig::half_cosine) return mirrored(line, kind == Trig::sine, factor / static_cast<R>(n_));
-  return with_buffer([&](R* v, void* work) {
+  with_buffer([&](R* v, void* work) {
     auto* const spectrum = reinterpret_cast<Complex*>(v);
     spectrum[0] = line[0];
     for (int64_t k = 1; k <= n_ / 2; ++k) spectrum[k] = std::conj(roots_[k]) * Complex(line[k], -line[n_ - k]);
@@ -86,9 +99,9 @@ bool TrigPlan<R>::forward(R* line, Trig kind, R factor) const {
 }
 
 template <class R>
-bool TrigPlan<R>::backward(R* line, Trig kind) const {
+void TrigPlan<R>::backward(R* line, Trig kind) const {
   if (kind != Trig::half_cosine) return mirrored(line, kind == Trig::sine, R(0.5));
-  return with_buffer([&](R* v, void* work) {
+  with_buffer([&](R* v, void* work) {
     for (int64_t j = 0; 2 * j < n_; ++j) v[j] = line[2 * j];
     for (int64_t j = 0; 2 * j + 1 < n_; ++j) v[n_ - 1 - j] = line[2 * j + 1];
     fourier_->forward({v, 1, 0}, v, 0, fft::HalfLayout::complex(n_, 1), 1, R(1), work);
@@ -103,8 +116,8 @@ bool TrigPlan<R>::backward(R* line, Trig kind) const {
 }
 
 template <class R>
-bool TrigPlan<R>::forward_periods(R* first, int64_t stride, int64_t distance, int64_t count, R factor) const {
-  return with_buffer([&](R*, void* work) {
+void TrigPlan<R>::forward_periods(R* first, int64_t stride, int64_t distance, int64_t count, R factor) const {
+  with_buffer([&](R*, void* work) {
     const auto layout = fft::HalfLayout::packed(fft::packed_in_order, 2 * n_, stride);
     fourier_->forward({first, stride, distance}, first, distance, layout, count, factor / static_cast<R>(2 * n_), work);
     close_periods(first, stride, distance, count);
@@ -112,8 +125,8 @@ bool TrigPlan<R>::forward_periods(R* first, int64_t stride, int64_t distance, in
 }
 
 template <class R>
-bool TrigPlan<R>::backward_periods(R* first, int64_t stride, int64_t distance, int64_t count) const {
-  return with_buffer([&](R*, void* work) {
+void TrigPlan<R>::backward_periods(R* first, int64_t stride, int64_t distance, int64_t count) const {
+  with_buffer([&](R*, void* work) {
     const auto layout = fft::HalfLayout::packed(fft::packed_in_order, 2 * n_, stride);
     fourier_->backward(first, distance, layout, {first, stride, distance}, count, R(1), work);
     close_periods(first, stride, distance, count);
@@ -127,11 +140,13 @@ template class TrigPlan<double>;
 #define EXPORT(p, T)                                                                                             \
   extern "C" void ozr_pdett_##p##_forward_trig_transform(T* line, void* const* handle, const int64_t* integers,  \
                                                          const T* reals, int64_t* status) {                      \
-    *status = !static_cast<const TrigPlan<T>*>(*handle)->forward(line, static_cast<Trig>(*integers), *reals);    \
+    static_cast<const TrigPlan<T>*>(*handle)->forward(line, static_cast<Trig>(*integers), *reals);               \
+    *status = 0;                                                                                                 \
   }                                                                                                              \
   extern "C" void ozr_pdett_##p##_backward_trig_transform(T* line, void* const* handle, const int64_t* integers, \
                                                           const T*, int64_t* status) {                           \
-    *status = !static_cast<const TrigPlan<T>*>(*handle)->backward(line, static_cast<Trig>(*integers));           \
+    static_cast<const TrigPlan<T>*>(*handle)->backward(line, static_cast<Trig>(*integers));                      \
+    *status = 0;                                                                                                 \
   }
 OZR_FOR_REAL(EXPORT)
 

@@ -15,13 +15,15 @@ namespace ozr::pde {
 
 enum class Trig : int64_t { sine, cosine, half_cosine, period };
 
-// Work memory for calls on several threads: each thread leaves its block for its next call.
+// Work memory for calls on several threads: each thread leaves its block for its next call. Whoever finds no memory
+// waits for the block of another.
 class Scratch {
  public:
   explicit Scratch(int64_t bytes) : bytes_(bytes) {}
   ~Scratch();
   Scratch(const Scratch&) = delete;
-  void* take();  // null without memory
+  bool prepare();  // takes the first block; false without memory
+  void* take();
   void give_back(void* block);
 
  private:
@@ -41,22 +43,22 @@ class OZR_API TrigPlan {
   // Sine, cosine and period share a plan, half_cosine has its own. Null without memory.
   static std::unique_ptr<TrigPlan> create(int64_t n, bool half);
 
-  // In place. False without memory.
-  bool forward(R* line, Trig kind, R factor) const;
-  bool backward(R* line, Trig kind) const;
+  // In place.
+  void forward(R* line, Trig kind, R factor) const;
+  void backward(R* line, Trig kind) const;
 
   // Periods side by side: point j of line l at first[j * stride + l * distance]. The point after the last is a copy of
   // the first.
-  bool forward_periods(R* first, int64_t stride, int64_t distance, int64_t count, R factor) const;
-  bool backward_periods(R* first, int64_t stride, int64_t distance, int64_t count) const;
+  void forward_periods(R* first, int64_t stride, int64_t distance, int64_t count, R factor) const;
+  void backward_periods(R* first, int64_t stride, int64_t distance, int64_t count) const;
 
  private:
   using Complex = std::complex<R>;
 
   TrigPlan(int64_t n, std::unique_ptr<fft::RealPlan<R>> fourier, WorkArray<Complex> roots, int64_t buffer);
   template <class Run>
-  bool with_buffer(Run run) const;
-  bool mirrored(R* line, bool odd, R scale) const;
+  void with_buffer(Run run) const;
+  void mirrored(R* line, bool odd, R scale) const;
   void close_periods(R* first, int64_t stride, int64_t distance, int64_t count) const {
     for (int64_t l = 0; l < count; ++l) first[2 * n_ * stride + l * distance] = first[l * distance];
   }

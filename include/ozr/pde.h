@@ -28,11 +28,11 @@ typedef struct ozr_pde ozr_pde;
 
 enum ozr_pde_status {
   OZR_PDE_SUCCESS = 0,
-  OZR_PDE_NO_MEMORY = 1,
+  OZR_PDE_NO_MEMORY = 1, /* a solve has left the grid as it was */
   OZR_PDE_NULL_ADDRESS = 3,
   OZR_PDE_INVALID_VALUE = 4,
   OZR_PDE_NOT_COMMITTED = 5, /* never, or settings have changed since */
-  OZR_PDE_FAILED = 6         /* a pivot was exactly zero, or memory ran out */
+  OZR_PDE_FAILED = 6         /* a pivot was exactly zero */
 };
 
 enum ozr_pde_precision { OZR_PDE_SINGLE = 35, OZR_PDE_DOUBLE = 36 };

@@ -51,7 +51,10 @@ constinit std::atomic<const dft_memory_methods*> methods{nullptr};
 
 const dft_memory_methods& methods_for(bool in_region) { return in_region ? external : internal; }
 
-void* take_buffer(int64_t bytes, size_t alignment) { return methods.load()->allocate(bytes, alignment, nullptr); }
+void* take_buffer(int64_t bytes, size_t alignment) {
+  const dft_memory_methods* const chosen = methods.load();  // none before the first commit
+  return (chosen ? chosen : &internal)->allocate(bytes, alignment, nullptr);
+}
 void give_back_buffer(void* buffer) { ozr_serv_deallocate(buffer); }  // without a state it is always the library's
 
 extern "C" void ozr_dft_fxtr_mem_methods_init(void* ext_memory) {

@@ -7,7 +7,7 @@
 #include "common/team.h"
 #include "core/pde/steps.h"
 #include "core/service/regions.h"
-#include "core/service/service.h"
+#include "fft/memory.h"
 #include "ozr/serv.h"
 
 namespace ozr::pde {
@@ -22,27 +22,8 @@ double microseconds(const pdepl_params& b) {
   return b.nz == 0 ? 0.002 * layer : 0.004 * layer * static_cast<double>(b.nz + 1);
 }
 
-// A thread's copy of the block, with the work arrays that its sizes ask for.
-class ThreadBlock {
- public:
-  explicit ThreadBlock(const pdepl_params& shared) : block_(shared) {
-    for (WorkBlock& work : block_.work) {
-      work.data = work.bytes != 0 ? ozr_serv_malloc(work.bytes, 64) : nullptr;
-      complete_ = complete_ && (work.data || work.bytes == 0);
-    }
-  }
-  ~ThreadBlock() {
-    for (const WorkBlock& work : block_.work)
-      if (work.data) ozr_serv_free(work.data);
-  }
-  ThreadBlock(const ThreadBlock&) = delete;
-
-  int64_t run(StepBody body, int64_t first, int64_t last) const { return complete_ ? body(&block_, first, last) : -1; }
-
- private:
-  pdepl_params block_;
-  bool complete_ = true;
-};
+// What a work array takes of a thread's memory.
+int64_t room_for(const WorkBlock& array) { return array.bytes > 0 ? (array.bytes + 63) / 64 * 64 : 0; }
 
 }  // namespace
 
@@ -53,6 +34,20 @@ extern "C" void ozr_pdepl_pl_get_max_thread(int64_t* threads, int64_t* status) {
 
 extern "C" void ozr_pdepl_pl_parallel_for(StepBody body, pdepl_params* block) {
   if (block->status < 0) return;
+  int64_t bytes = 0;
+  for (const WorkBlock& array : block->work) bytes += room_for(array);
+  SolversMemory* const solvers = SolversMemory::of(*block);
+  if (solvers && !solvers->data) {
+    solvers->bytes = std::max(solvers->bytes, bytes);
+    return;
+  }
+  const fft::Temporary own(solvers ? 0 : bytes, 64);
+  if (!own) {
+    block->status = -1;
+    return;
+  }
+  fft::CallersBuffer callers{solvers ? solvers->data : own.as<void>()};
+
   int64_t threads, start;
   ozr_pdepl_pl_get_max_thread(&threads, &start);
   std::atomic<int64_t> status{start};
@@ -62,11 +57,15 @@ extern "C" void ozr_pdepl_pl_parallel_for(StepBody body, pdepl_params* block) {
   const int team_size = run_team(threads, [&](Team team) {
     const Range mine = block_split(chunks, team.size, team.rank);
     if (mine.empty()) return;
-    const ThreadBlock own(*block);
+    fft::ThreadBuffer buffer(bytes, team, callers);
+    pdepl_params part = *block;
+    char* next = static_cast<char*>(buffer.take());
+    for (WorkBlock& array : part.work) array.data = next, next += room_for(array);
     // A thread's chunks lie next to each other and go to the body in one.
     const auto chunk = [&](int64_t c) { return block_split(block->loop_count, chunks, c); };
     const int64_t first = chunk(mine.first).first, last = chunk(mine.end() - 1).end() - 1;
-    if (own.run(body, first, last) != 0) status.store(-1, std::memory_order_relaxed);
+    if (body(&part, first, last) != 0) status.store(-1, std::memory_order_relaxed);
+    buffer.give_back();
   });
   if (team_size > 1) OZR_ROAD("pde.team");
   block->status = status;

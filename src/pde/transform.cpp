@@ -116,29 +116,29 @@ int64_t transform_periodic(Line<T> f, const pdepl_params& b, const Lines<T>& lin
 // Whole periods. Wherever chunks meet, the lines of a group stay together, so that each keeps its company, and its
 // bits, on any number of threads.
 template <class T>
-int64_t transform_periods(const pdepl_params& b, const Lines<T>& lines, int64_t first, int64_t last, bool inverse) {
+void transform_periods(const pdepl_params& b, const Lines<T>& lines, int64_t first, int64_t last, bool inverse) {
   const auto& plan = *static_cast<const TrigPlan<T>*>(*lines.handle);
   const T factor = b.real_params.get<T>()[b.int_params[lines.instances.second.reals] - 1];
   const bool alone = lines.inner == 1;
   const int64_t group = alone ? 64 / sizeof(T) : 1;
   const auto cut = [&](int64_t i) { return i >= b.loop_count ? b.loop_count : i / group * group; };
-  bool done = true;
   for (int64_t o = cut(first), end = cut(last + 1); o < end; o += group) {
     T* const at = lines.first.at + o * lines.outer_distance;
     const int64_t stride = lines.first.stride, count = alone ? std::min(group, end - o) : lines.inner;
     const int64_t distance = alone ? lines.outer_distance : lines.inner_distance;
-    done &= inverse ? plan.backward_periods(at, stride, distance, count)
-                    : plan.forward_periods(at, stride, distance, count, factor);
+    if (inverse) plan.backward_periods(at, stride, distance, count);
+    else plan.forward_periods(at, stride, distance, count, factor);
   }
-  return done ? 0 : -1;
 }
 
 template <class T>
 int64_t transform_lines(const pdepl_params* block, int64_t first, int64_t last, Way way) {
   const Lines<T> lines(*block, way.axis);
   const bool periodic = way.pair == Pair::pp;
-  if (periodic && block->int_params[lines.instances.second.integers] == static_cast<int64_t>(Trig::period))
-    return transform_periods<T>(*block, lines, first, last, way.inverse);
+  if (periodic && block->int_params[lines.instances.second.integers] == static_cast<int64_t>(Trig::period)) {
+    transform_periods<T>(*block, lines, first, last, way.inverse);
+    return 0;
+  }
   int64_t result = 0;
   for (int64_t o = first; o <= last; ++o)
     for (int64_t i = 0; i < lines.inner; ++i) {

@@ -337,17 +337,52 @@ TEST(PdeSolver, Refusals) {
   EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), OZR_PDE_NOT_COMMITTED);
   const int64_t blocks = ozr_core_switches()->live_blocks;
   ASSERT_EQ(ozr_pde_commit(pde), 0);
-  for (int allocation = 1; allocation <= 3; ++allocation) {  // work arrays of the steps, memory of the transforms
-    const Threads use(1);
-    const Switch fail(&core::Switches::fail_allocation, allocation);
-    EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), OZR_PDE_FAILED) << allocation;
-  }
   ozr_pde_set_coefficient(pde, 1);
   EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), OZR_PDE_NOT_COMMITTED);
   EXPECT_EQ(ozr_core_switches()->live_blocks, blocks);
   const Switch fail(&core::Switches::fail_allocation, 1);
   EXPECT_EQ(ozr_pde_commit(pde), OZR_PDE_NO_MEMORY);
   ozr_pde_free(pde);
+}
+
+// Whichever thread finds none.
+TEST(PdeSolver, LeavesTheGridAloneWithoutMemory) {
+  const Threads use(3);
+  const struct {
+    const char* boundary;
+    int64_t n[3];
+  } cases[] = {{"ddnn", {20, 600}}, {"sphere", {20, 600}}, {"ppnddd", {20, 12, 600}}, {"ddppnn", {600, 12, 20}}};
+  for (const auto& c : cases) {
+    const std::string boundary = c.boundary;
+    const double lower[3] = {}, upper[] = {1, 1, 1};
+    std::vector<double> mesh;
+    for (int64_t i = 0; i <= c.n[0]; ++i) mesh.push_back(1.0 * i);
+    const auto before = random_vector<float>((c.n[0] + 1) * (c.n[1] + 1) * (c.n[2] + 1), 1);
+    const auto solve = [&](int64_t failing, std::vector<float>& grid) {
+      ozr_pde* pde = nullptr;
+      if (boundary == "sphere") ozr_pde_create_sphere(&pde, OZR_PDE_SINGLE, c.n, nullptr, nullptr);
+      else ozr_pde_create(&pde, OZR_PDE_SINGLE, c.n[2] ? 3 : 2, c.n, lower, upper, c.boundary);
+      if (c.n[0] == 600) ozr_pde_set_mesh(pde, mesh.data());
+      EXPECT_EQ(ozr_pde_commit(pde), 0);
+      const Switch fail(&core::Switches::fail_allocation, failing);
+      const int32_t status = ozr_pde_solve(pde, grid.data(), nullptr);
+      ozr_pde_free(pde);
+      return std::pair(status, ozr_core_switches()->fail_allocation > 0);
+    };
+    auto due = before;
+    ASSERT_EQ(solve(0, due).first, 0);
+    int refused = 0, solved = 0;
+    for (bool all_passed = false; !all_passed;) {
+      auto grid = before;
+      const auto [status, passed] = solve(refused + solved + 1, grid);
+      EXPECT_EQ(status, status ? OZR_PDE_NO_MEMORY : 0) << c.boundary;
+      EXPECT_EQ(grid, status ? before : due) << c.boundary;
+      status ? ++refused : ++solved;
+      all_passed = passed;
+    }
+    EXPECT_GT(refused, 0) << c.boundary;
+    EXPECT_GT(solved, 3) << c.boundary << ": threads can do with the memory of others";
+  }
 }
 
 // The long waves along the wide sides differ from a constant by less than the precision can tell beside 2. Turned by a
