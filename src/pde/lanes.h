@@ -73,4 +73,12 @@ void in_groups_of_chunk(int64_t first, int64_t last, int64_t start, int64_t end,
   in_groups<T>(cut(first), cut(last + 1) - cut(first), solve);
 }
 
+// How many of `count` lines the widest group takes, for work memory.
+template <class T>
+int widest_group(int64_t count) {
+  int widest = 1;
+  in_groups<T>(0, std::min<int64_t>(count, most_lanes), [&]<int G>(int64_t) { widest = std::max(widest, G); });
+  return widest;
+}
+
 }  // namespace ozr::pde

@@ -149,6 +149,8 @@ int64_t solve_chains(const Group<G>& lines, bool oscillates) {
   return failed ? -1 : 0;
 }
 
+constexpr int64_t doubles_of_cycle = 9;  // a point; of the line that solve_oscillating_cycle works on
+
 // With q < 0 pivots are sought. Taken from both ends in turn, the unknowns of a cycle have neighbours at most two
 // places away.
 int64_t solve_oscillating_cycle(const Mesh& mesh, float* f, double diagonal) {
@@ -243,7 +245,9 @@ int64_t solve_lines(const pdepl_params* b, int64_t first, int64_t last, Pair pai
 
 template <Pair pair>
 void step(pdepl_params* b) {
-  constexpr int64_t floats_a_double = 2, doubles_a_point = (pair == Pair::pp ? 3 : 2) * most_lanes;
+  constexpr int64_t floats_a_double = 2;
+  const int64_t lanes = widest_group<double>(b->ny + 1);
+  const int64_t doubles_a_point = pair == Pair::pp ? std::max(3 * lanes, doubles_of_cycle) : 2 * lanes;
   const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
     return solve_lines(part, first, last, pair);
   };

@@ -136,7 +136,9 @@ void step(pdepl_params* b) {
   const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
     return solve_modes<T>(part, first, last, pair);
   };
-  run_step<T>(b, body, modes, {{1, 2 * most_lanes * (b->ny + 1)}});
+  constexpr int lanes_of_double = sizeof(double) / sizeof(T);  // for solve_through_poles
+  const int lanes = std::max(lanes_of_double, widest_group<T>(modes - (pair == Pair::pp)));
+  run_step<T>(b, body, modes, {{1, 2 * lanes * (b->ny + 1)}});
 }
 
 }  // namespace

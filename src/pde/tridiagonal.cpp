@@ -225,19 +225,22 @@ int64_t solve_space(const pdepl_params* b, int64_t first, int64_t last, Pair pai
   return result;
 }
 
+template <Pair pair>
+constexpr int vectors_a_point = pair == Pair::pp ? 3 : 2;
+
 template <class T, Pair pair>
 void plane_step(pdepl_params* b) {
   const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
     return solve_plane<T>(part, first, last, pair);
   };
-  run_step<T>(b, body, b->nx + 1, {{1, 3 * most_lanes * (b->ny + 1)}});
+  run_step<T>(b, body, b->nx + 1, {{1, vectors_a_point<pair> * widest_group<T>(b->nx + 1) * (b->ny + 1)}});
 }
 template <class T, Pair pair>
 void space_step(pdepl_params* b) {
   const auto body = [](const pdepl_params* part, int64_t first, int64_t last) {
     return solve_space<T>(part, first, last, pair);
   };
-  run_step<T>(b, body, b->ny + 1, {{1, 3 * most_lanes * (b->nz + 1)}});
+  run_step<T>(b, body, b->ny + 1, {{1, vectors_a_point<pair> * widest_group<T>(b->nx + 1) * (b->nz + 1)}});
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "core/pde/trig.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -150,6 +151,55 @@ TEST(PdeSteps, FailuresAreReportedAndLast) {
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_sph_2d_pp, 2, 0, 0), -1);  // the constant mode through the poles
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_sph_2d_pp, 2, 0, 1), 0);
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_sph_2d_pp, 2, -4, 0), -1);
+}
+
+// On long, thin grids all lines go in a narrower group.
+TEST(PdeSteps, SystemsStayInTheMemoryThatTheyAskFor) {
+  enum Kind { plane_grid, space_grid, sphere, varying };
+#define PAIRS(name, kind) \
+  {ozr_pdepl_s_##name##_dd, kind}, {ozr_pdepl_s_##name##_nd, kind}, { ozr_pdepl_s_##name##_pp, kind }
+  const struct {
+    Step step;
+    Kind kind;
+  } steps[] = {PAIRS(lu_2d, plane_grid),
+               PAIRS(lu_3d, space_grid),
+               PAIRS(lu_nonuniform_3d, varying),
+               {ozr_pdepl_s_lu_sph_2d_dd, sphere},
+               {ozr_pdepl_s_lu_sph_2d_pp, sphere}};
+#undef PAIRS
+  const Threads use(1);
+  constexpr int64_t n = 100, guard = 4096;
+  const std::vector<float> weights(n + 1, 1.0f);
+  for_each_width([&] {
+    for (const auto& s : steps)
+      for (const int64_t lines : {3, 4, 5, 9})
+        for (const float term : {3.0f, -1.7f}) {  // the latter oscillates
+          Grid grid(0);
+          grid.terms.assign(32, term / 2);
+          grid.reals.assign(4 + n + 2, 1.0f);
+          pdepl_params& b = grid.block;
+          b.zero_mode_flag = eigenvalues_alone;
+          b.sph_weights.s = weights.data();
+          b.sph_scale.s = term;
+          b.nx = s.kind == varying ? n : lines - 1;
+          b.ny = s.kind == varying ? lines - 1 : s.kind == space_grid ? 2 : n;
+          b.nz = s.kind == varying ? 2 : s.kind == space_grid ? n : 0;
+          grid.f = random_vector<float>((b.nx + 1) * (b.ny + 1) * (b.nz + 1), 3);
+          b.f.s = grid.f.data(), b.real_params.s = grid.reals.data();
+
+          SolversMemory memory;
+          memory.give_to(b);
+          s.step(&b);
+          const int64_t bytes = memory.bytes;
+          EXPECT_LT(bytes, 3.5 * grid.f.size() * sizeof(float)) << lines;
+          const WorkArray<char> work(bytes + guard, 64);
+          std::fill_n(work.data(), bytes + guard, 'x');
+          memory.data = work.data();
+          s.step(&b);
+          EXPECT_EQ(b.status, 0) << lines << ' ' << term;
+          EXPECT_EQ(std::count(work.data() + bytes, work.data() + bytes + guard, 'x'), guard) << lines << ' ' << term;
+        }
+  });
 }
 
 }  // namespace
