@@ -310,7 +310,13 @@ TYPED_TEST(Entry, DividesByADiagonalMatrix) {
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
     ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
     EXPECT_LT(a.backward_error(s.b, s.x, OZR_SOLVER_CONJUGATE_TRANSPOSED), 4);
-    EXPECT_EQ(road.runs(), 1);
+    EXPECT_EQ(road.runs(), a.definite() ? 2 : 1);
+    for (const int factor : {OZR_SOLVER_FORWARD, OZR_SOLVER_BACKWARD}) {
+      if (!a.definite()) break;
+      ASSERT_EQ(s.run(factor), 0);
+      for (int64_t i = 0; i < 9; ++i)
+        EXPECT_LT(std::abs(s.x[i] * std::sqrt(s.values[i]) / s.b[i] - T(1)), 1e-6) << factor;
+    }
     EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], a.self_adjoint() && !a.definite() ? 3 : 0);
     s.values[4] = 0;
     EXPECT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), a.definite() ? OZR_SOLVER_NOT_DEFINITE : OZR_SOLVER_POOR_SOLUTION);

@@ -1,4 +1,6 @@
 // The engine for a B that has only its diagonal: it needs no order and no factor.
+#include <cmath>
+
 #include "core/solver/engines/table.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/threaded/iterative.h"
@@ -24,12 +26,15 @@ class Diagonal : public Engine<I, T> {
       }
       ++(std::real(pivot) > 0 ? counts.positive : counts.negative);
     }
+    if (!is_definite(data.settings.type)) return OZR_SOLVER_SUCCESS;
+    if (!roots_.at_least(data, data.order)) return OZR_SOLVER_NO_MEMORY;
+    std::ranges::transform(pivots_, roots_.begin(), [](T pivot) { return std::sqrt(std::real(pivot)); });
     return OZR_SOLVER_SUCCESS;
   }
 
   int solve(const SolveCall<T>& call) override {
     const SolverData<I>& data = this->data_;
-    if (!runs(call.stage, data.method().has_d() ? Stage::diagonal : Stage::forward)) {
+    if (call.stage == Stage::diagonal) {
       std::copy_n(call.b, data.order * call.nrhs, call.x);
       return OZR_SOLVER_SUCCESS;
     }
@@ -38,7 +43,7 @@ class Diagonal : public Engine<I, T> {
     std::conditional_t<is_complex<T>, threaded::ComplexDiagonalArguments<I, T>, threaded::RealDiagonalArguments<I, T>>
         arguments{.n = &n,
                   .nrhs = &nrhs,
-                  .diagonal = pivots_.data(),
+                  .diagonal = (call.stage == Stage::all ? pivots_ : roots_).data(),
                   .b = const_cast<T*>(call.b),
                   .x = call.x,
                   .error = &error,
@@ -57,6 +62,7 @@ class Diagonal : public Engine<I, T> {
 
  private:
   Array<T> pivots_;
+  Array<T> roots_;  // both factors of a definite type. No other comes here in stages
 };
 
 }  // namespace
