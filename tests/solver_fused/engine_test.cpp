@@ -66,6 +66,9 @@ TYPED_TEST(FusedEngines, TakeGrowingNumbersOfRightSidesWithRefinement) {
       EXPECT_EQ(refinement.runs(), steps > 0);
       EXPECT_EQ(many.runs() > 0, nrhs > 1 && nrhs < 70);
     }
+  std::ranges::fill(s.b, T(0));
+  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 2);
 }
 
 TYPED_TEST(FusedEngines, FactorAgainOnlyWhatChangesReach) {

@@ -82,7 +82,7 @@ void refine(bool serial, bool many, const FusedArguments<I, T>& a) {
     fused::multiply<I, T>(data, a, member.op, nrhs, r);
     const double of_r =
         std::sqrt(fused::sum_over(count, threads, [&](int64_t i) { return std::norm(r[i] -= a.b[i]); }));
-    if (steps >= fused::least_steps && of_r / of_b <= fused::small_residual) return;
+    if (steps >= fused::least_steps && of_r <= fused::small_residual * of_b) return;
     if (by_tree) factor_and_solve(member, correction);
     else solve_many(correction);
     if (*a.error) return;
