@@ -60,7 +60,8 @@ OZR_API int32_t ozr_serv_verbose(int32_t mode); /* 1 on, 0 off; gives the previo
 OZR_API void ozr_serv_print_verbose_info(int32_t interface_code, const char* text, double seconds);
 
 /* Long factorizations, those of LAPACK on several threads, call this between steps. The library's own says 0. Define
- * yours, and bit 0 of its answer stops the work: info is -1002 then. `stage` names the routine, as in "DPOTRF". */
+ * yours, and bit 0 of its answer stops the work: info is -1002 then. `stage` names the routine, as in "DPOTRF". The
+ * direct solver calls it, too, with a percentage for `step`, and any answer but 0 stops that. */
 OZR_API int32_t ozr_serv_progress(const int32_t* thread, const int32_t* step, const char* stage, size_t length);
 
 #ifdef __cplusplus

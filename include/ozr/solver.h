@@ -159,7 +159,7 @@ enum ozr_solver_error {
    * indices from 0 without OZR_SOLVER_ZERO_BASED, or a lower triangle: of a symmetric matrix give the upper one. With
    * msglvl 1 the solver prints what is wrong. */
   OZR_SOLVER_BAD_INPUT = -1,
-  OZR_SOLVER_NO_MEMORY = -2, /* or a matrix that is too large for its indices */
+  OZR_SOLVER_NO_MEMORY = -2, /* or a matrix with too many entries or rows */
   OZR_SOLVER_NOT_DEFINITE = -4,
   OZR_SOLVER_FILE_ERROR = -11,
   OZR_SOLVER_STOPPED = -13,     /* by ozr_serv_progress (ozr/serv.h) */
@@ -173,7 +173,8 @@ enum ozr_solver_error {
  * maxfct   factors that one analysis holds at a time; mnum, from 1, picks the one to compute or to solve with
  * values, ia, ja   the matrix in compressed rows, counted from where OZR_SOLVER_ZERO_BASED says: ia[0] must be that.
  *          Rows may be unsorted, repeated entries add up, diagonal entries may be missing. Never written. With 32-bit
- *          integers, fewer than 2^30 entries and rows.
+ *          integers, fewer than 2^30 entries and rows; with 64-bit ones, fewer than 2^31 - 1 rows, unless perm has
+ *          their order.
  * perm     marks or an order, where params ask for them
  * msglvl   0 prints nothing, 1 progress and statistics
  * b, x     nrhs columns, one after the other
