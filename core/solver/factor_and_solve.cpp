@@ -229,9 +229,9 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   if (slot.attempt().rung != Rung::wider)  // single precision can't tell what was wrong with them
     solving.call.params[OZR_SOLVER_REPLACED_PIVOTS] = slot.attempt().counts().replaced;
 
-  Vectors<I, T>& vectors = slot.attempt().analysis->vectors;
-  vectors.end(slot.attempt().scales, solving.inner);
-  return !data.settings.partial && !vectors.finite() ? OZR_SOLVER_POOR_SOLUTION : error;
+  const Attempt& attempt = slot.attempt();
+  const bool finite = attempt.analysis->vectors.end(attempt.scales, solving.inner);
+  return !data.settings.partial && !finite ? OZR_SOLVER_POOR_SOLUTION : error;
 }
 
 // Solves, unless that is done already. What only a part is asked of can't be measured, so with a doubtful factor a
@@ -310,9 +310,9 @@ int Solver<I, T>::iterate_on_new_values(Slot& slot, Solving& solving) {
     if (above == Rung::top) break;
     if (const int failed = climb(slot, above, {})) return failed;
   }
+  if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
   const Attempt& attempt = slot.attempt();
-  if (!error || error == OZR_SOLVER_POOR_SOLUTION) attempt.analysis->vectors.end(attempt.scales, solving.inner);
-  return error;
+  return attempt.analysis->vectors.end(attempt.scales, solving.inner) ? error : OZR_SOLVER_POOR_SOLUTION;
 }
 
 template <class I, class T>

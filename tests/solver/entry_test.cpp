@@ -298,6 +298,14 @@ TEST(Entry, IterationsHandOutPoorSolutions) {
   EXPECT_EQ(s.x, x);
 }
 
+TEST(Entry, IterationsTellWhenXIsInfinite) {
+  Real s({OZR_SOLVER_REAL_SYMMETRIC, {{{0, 1e-200}}}}, {{OZR_SOLVER_ITERATE, 8}});
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.random_right_sides(1);
+  s.b = {1e150};
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION);
+}
+
 TYPED_TEST(Entry, DividesByADiagonalMatrix) {
   using T = typename TypeParam::Element;
   for (const int type : solver_types<T>()) {

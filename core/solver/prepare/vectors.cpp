@@ -82,12 +82,12 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, bool by_factor, const Solve
 }
 
 template <class I, class T>
-void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
+bool Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
   const Settings& s = data_.settings;
   const Way others_way = way_of(solve.stage, by_factor_, false);
   // Around a Schur complement the unmarked rows of b go on to the next stage as they are.
   const bool hands_on = others_way.out == Meaning::right_side;
-  if (solve.x == result_ && !hands_on) return;
+  if (solve.x == result_ && !hands_on) return is_finite(data_, result_, count_);
   const Passage<I, T> others(scales, solve.op, others_way.out, false),
       schur(scales, solve.op, way_of(solve.stage, by_factor_, true).out, false);
   const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
@@ -105,6 +105,7 @@ void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
       if (!only_marked || data_.row_marks[outer]) result_[column + outer] = passage.changed(solve.x[column + i], outer);
     }
   });
+  return is_finite(data_, result_, count_);
 }
 
 template <class I, class T>

@@ -40,15 +40,13 @@ class Vectors {
   // Makes the engines' call from the user's, whose b and x may be one. That b stays as it is until the end, so
   // with other scales one can begin again. Gives an ozr_solver_error.
   int begin(const Scales<I, T>& scales, bool by_factor, const SolveCall<T>& user, SolveCall<T>& solve);
-  // Writes the result to the user's.
-  void end(const Scales<I, T>& scales, const SolveCall<T>& solve);
+  // Writes the result to the user's. False if that isn't finite.
+  bool end(const Scales<I, T>& scales, const SolveCall<T>& solve);
   // Frees its memory, which else stays for the next solve.
   void release() {
     right_.release();
     solution_.release();
   }
-  // Whether the result is finite.
-  bool finite() const { return is_finite(data_, result_, count_); }
 
  private:
   template <class Body>
