@@ -80,8 +80,11 @@ int Solver<I, T>::factor_and_solve_at_once(const Call<I>& call) {
   SolveCall<T> user{options->op, call.stage, call.nrhs, static_cast<const T*>(call.b),
                     static_cast<T*>(options->in_place ? call.b : call.x)};
   if (call.stage != Stage::all && solves_in_one_stage()) {
-    if (call.stage != (is_general(data.settings.type) ? Stage::backward : Stage::diagonal)) {
-      if (!is_finite(data, user.b, data.order * user.nrhs)) return call.refuse("a value of b is not finite");
+    const Stage whole = is_general(data.settings.type) ? Stage::backward : Stage::diagonal;
+    if (call.stage != whole) {  // those before it get b, those behind it x
+      const int partial = data.settings.partial;
+      const bool only_marked = call.stage < whole ? leaves_out_b(partial) : leaves_out_x(partial);
+      if (!is_finite(data, user.b, user.nrhs, only_marked)) return call.refuse("a value of b is not finite");
       std::copy_n(user.b, data.order * user.nrhs, user.x);
       return OZR_SOLVER_SUCCESS;
     }
@@ -230,8 +233,7 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     solving.call.params[OZR_SOLVER_REPLACED_PIVOTS] = slot.attempt().counts().replaced;
 
   const Attempt& attempt = slot.attempt();
-  const bool finite = attempt.analysis->vectors.end(attempt.scales, solving.inner);
-  return !data.settings.partial && !finite ? OZR_SOLVER_POOR_SOLUTION : error;
+  return attempt.analysis->vectors.end(attempt.scales, solving.inner) ? error : OZR_SOLVER_POOR_SOLUTION;
 }
 
 // Solves, unless that is done already. What only a part is asked of can't be measured, so with a doubtful factor a

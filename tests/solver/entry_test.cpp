@@ -2380,6 +2380,42 @@ TEST(Entry, IteratesUpToWhatRoundingAllows) {
   EXPECT_LT(a.backward_error(s.b, s.x), rounding);
 }
 
+TEST(Entry, PartialSolvesHeedOnlyTheRowsThatTheyUse) {
+  for (const int type : solver_types<double>())
+    for (const int mode : {OZR_SOLVER_MARKED_B_AND_X, OZR_SOLVER_MARKED_B, OZR_SOLVER_MARKED_X}) {
+      SCOPED_TRACE(::testing::Message() << "type " << type << ", mode " << mode);
+      const SparseSystem<double> a = grid_system<double>(type, {4, 3});
+      Real s(a, {{OZR_SOLVER_PARTIAL, mode}});
+      s.perm.assign(a.n(), 0);
+      s.perm[7] = 1;
+      s.random_right_sides(2);
+      for (size_t k = 0; k < s.b.size(); ++k)
+        if (mode != OZR_SOLVER_MARKED_X && k % a.n() != 7) s.b[k] = NAN;
+      s.x.assign(s.b.size(), NAN);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+      const std::vector<double> whole = s.x;
+      s.x.assign(s.b.size(), NAN);
+      ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+      for (const int64_t k : {int64_t{7}, 7 + a.n()}) EXPECT_NEAR(s.x[k] / whole[k], 1, 1e-12);
+
+      for (double& value : s.values) value *= 1e-200;
+      for (double& value : s.b) value *= 1e200;
+      EXPECT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION);  // x is infinite
+      s.b[7] = NAN;
+      EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), OZR_SOLVER_BAD_INPUT);
+    }
+}
+
+TEST(Entry, PartialSolvesTakeComplexNumbersWhoseAbsoluteValueOverflows) {
+  DirectSolver<int32_t, cdouble> s({OZR_SOLVER_COMPLEX_GENERAL, {{{0, 0.25}}, {{1, 0.25}}}},
+                                   {{OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_B_AND_X}});
+  s.perm = {1, 0};
+  s.random_right_sides(1);
+  s.b = {{3.5e307, 3.5e307}, 0};
+  EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_EQ(s.x[0], cdouble(1.4e308, 1.4e308));
+}
+
 // The equation of the small entries is lost beside the others if its pivot is replaced.
 TEST(Entry, SolvesSmallEquationsForMarkedRightSides) {
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};

@@ -35,19 +35,18 @@ struct Passage {
   }
 };
 
-}  // namespace
-
 // body(first value of a column, rows): the threads share the columns, or if there are few the rows.
-template <class I, class T>
-template <class Body>
-void Vectors<I, T>::share_rows(int64_t nrhs, Body body) const {
-  run_hot_team(threads_for_pass(data_, data_.order * nrhs), [&](Team team) {
+template <class I, class Body>
+void share_rows(const SolverData<I>& data, int64_t nrhs, Body body) {
+  run_hot_team(threads_for_pass(data, data.order * nrhs), [&](Team team) {
     const bool by_columns = nrhs >= team.size;
-    const Range part = block_split(by_columns ? nrhs : data_.order, team.size, team.rank);
-    const Range columns = by_columns ? part : Range{0, nrhs}, rows = by_columns ? Range{0, data_.order} : part;
-    for (int64_t j = columns.first; j < columns.end(); ++j) body(j * data_.order, rows);
+    const Range part = block_split(by_columns ? nrhs : data.order, team.size, team.rank);
+    const Range columns = by_columns ? part : Range{0, nrhs}, rows = by_columns ? Range{0, data.order} : part;
+    for (int64_t j = columns.first; j < columns.end(); ++j) body(j * data.order, rows);
   });
 }
+
+}  // namespace
 
 template <class I, class T>
 int Vectors<I, T>::begin(const Scales<I, T>& scales, bool by_factor, const SolveCall<T>& user, SolveCall<T>& solve) {
@@ -56,13 +55,13 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, bool by_factor, const Solve
   solve = user;
   given_ = user.b;
   result_ = user.x;
-  count_ = data_.order * user.nrhs;
+  const bool only_marked = leaves_out_b(s.partial) && runs(user.stage, Stage::forward);
   if (scales || s.partial || user.b == user.x) {
-    if (!right_.at_least(data_, count_) || !solution_.at_least(data_, count_)) return OZR_SOLVER_NO_MEMORY;
+    const int64_t count = data_.order * user.nrhs;
+    if (!right_.at_least(data_, count) || !solution_.at_least(data_, count)) return OZR_SOLVER_NO_MEMORY;
     const Passage<I, T> others(scales, solve.op, way_of(solve.stage, by_factor_, false).in, true),
         schur(scales, solve.op, way_of(solve.stage, by_factor_, true).in, true);
-    const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_X && runs(solve.stage, Stage::forward);
-    share_rows(solve.nrhs, [&](int64_t column, Range rows) {
+    share_rows(data_, solve.nrhs, [&](int64_t column, Range rows) {
       if (!s.schur && !s.partial) return others.into_b(rows, user.b + column, &right_[column]);
       for (int64_t i = rows.first; i < rows.end(); ++i) {
         const Passage<I, T>& passage = s.schur && data_.row_marks[i] ? schur : others;
@@ -75,8 +74,8 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, bool by_factor, const Solve
     solve.b = right_.data();
     solve.x = solution_.data();
   }
-  if (is_finite(data_, solve.b, count_)) return OZR_SOLVER_SUCCESS;
-  if (!is_finite(data_, user.b, count_)) return OZR_SOLVER_BAD_INPUT;
+  if (is_finite(data_, solve.b, user.nrhs)) return OZR_SOLVER_SUCCESS;
+  if (!is_finite(data_, user.b, user.nrhs, only_marked)) return OZR_SOLVER_BAD_INPUT;
   // Scaled, a column left its range. The others can still be solved, and end() sees what became of it.
   return s.partial ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
 }
@@ -87,11 +86,11 @@ bool Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
   const Way others_way = way_of(solve.stage, by_factor_, false);
   // Around a Schur complement the unmarked rows of b go on to the next stage as they are.
   const bool hands_on = others_way.out == Meaning::right_side;
-  if (solve.x == result_ && !hands_on) return is_finite(data_, result_, count_);
+  if (solve.x == result_ && !hands_on) return is_finite(data_, result_, solve.nrhs);
   const Passage<I, T> others(scales, solve.op, others_way.out, false),
       schur(scales, solve.op, way_of(solve.stage, by_factor_, true).out, false);
-  const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
-  share_rows(solve.nrhs, [&](int64_t column, Range rows) {
+  const bool only_marked = leaves_out_x(s.partial) && runs(solve.stage, Stage::backward);
+  share_rows(data_, solve.nrhs, [&](int64_t column, Range rows) {
     if (!s.schur && !s.partial) return others.out_of_b(rows, solve.x + column, result_ + column);
     const I* const marks = s.schur ? data_.row_marks.data() : nullptr;
     for (int64_t i = rows.first; i < rows.end(); ++i) {
@@ -105,12 +104,23 @@ bool Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
       if (!only_marked || data_.row_marks[outer]) result_[column + outer] = passage.changed(solve.x[column + i], outer);
     }
   });
-  return is_finite(data_, result_, count_);
+  return is_finite(data_, result_, solve.nrhs, only_marked);
 }
 
 template <class I, class T>
-bool is_finite(const SolverData<I>& data, const T* x, int64_t count) {
+bool is_finite(const SolverData<I>& data, const T* x, int64_t nrhs, bool only_marked) {
   std::atomic<bool> all{true};
+  if (only_marked) {
+    const auto finite = [](T value) {  // the absolute value of finite parts can overflow
+      return std::isfinite(std::real(value)) && std::isfinite(std::imag(value));
+    };
+    share_rows(data, nrhs, [&](int64_t column, Range rows) {
+      for (int64_t i = rows.first; i < rows.end(); ++i)
+        if (data.row_marks[i] && !finite(x[column + i])) all = false;
+    });
+    return all;
+  }
+  const int64_t count = data.order * nrhs;
   run_hot_team(threads_for_pass(data, count / 4), [&](Team team) {
     const Range mine = block_split(count * (is_complex<T> ? 2 : 1), team.size, team.rank);
     const auto* const parts = reinterpret_cast<const real_t<T>*>(x);
@@ -119,8 +129,8 @@ bool is_finite(const SolverData<I>& data, const T* x, int64_t count) {
   return all;
 }
 
-#define INSTANTIATE(I, T)                                           \
-  template bool is_finite(const SolverData<I>&, const T*, int64_t); \
+#define INSTANTIATE(I, T)                                                 \
+  template bool is_finite(const SolverData<I>&, const T*, int64_t, bool); \
   template class Vectors<I, T>;
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -29,8 +29,13 @@ constexpr Way way_of(Stage stage, bool by_factor, bool marked) {
   return (marked ? in_schur : by_factor ? of_factor : unmarked)[static_cast<int>(stage)];
 }
 
+// Whether only the marked rows of b count in a partial solve, and whether only those of x are written.
+constexpr bool leaves_out_b(int partial) { return partial && partial != OZR_SOLVER_MARKED_X; }
+constexpr bool leaves_out_x(int partial) { return partial && partial != OZR_SOLVER_MARKED_B; }
+
+// Of the user's columns or the engines', or of their marked rows alone.
 template <class I, class T>
-bool is_finite(const SolverData<I>& data, const T* x, int64_t count);
+bool is_finite(const SolverData<I>& data, const T* x, int64_t nrhs, bool only_marked = false);
 
 template <class I, class T>
 class Vectors {
@@ -49,14 +54,10 @@ class Vectors {
   }
 
  private:
-  template <class Body>
-  void share_rows(int64_t nrhs, Body body) const;
-
   SolverData<I>& data_;
   const T* given_ = nullptr;
   T* result_ = nullptr;
   bool by_factor_ = false;
-  int64_t count_ = 0;
   Array<T> right_, solution_;
 };
 
