@@ -90,6 +90,29 @@ TEST(PublishedCalls, TakeTheirOwnWorkSizeAndSmallLetters) {
   EXPECT_EQ(info, -2);  // the first of several
 }
 
+// As far as the address space is wide, whichever processor's kernels the published routines take.
+TEST(PublishedCalls, TakeColumnsFarApart) {
+  const auto factored = [](int64_t ld) {
+    const int64_t n = 24, width = 8;
+    auto a = random_matrix<float>(n, n);
+    const size_t bytes = ld * n * sizeof(float);
+    void* const memory =
+        mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (memory == MAP_FAILED) std::exit(2);
+    float *const apart = static_cast<float*>(memory), t[width * n], work[width * n];
+    int64_t info;
+    kernel::lacpy("A", &n, &n, a.ptr(), &a.ld, apart, &ld);
+    entry::geqrt(&n, &n, &width, apart, &ld, t, &width, work, &info);
+    kernel::lacpy("A", &n, &n, apart, &ld, a.ptr(), &a.ld);
+    munmap(memory, bytes);
+    return a;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  unsetenv("OPENBLAS_CORETYPE");
+  EXPECT_EXIT(std::exit(difference(factored(1 << 29), factored(24)) < tolerance<float>(24) ? 0 : 1),
+              ::testing::ExitedWithCode(0), "");
+}
+
 // Each routine after the factorization, with little work memory and none to be had, or inside a region.
 void compare(const char* when, const std::function<void(Call&, const char*)>& run) {
   Call expected, found;
