@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "common/work.h"
-#include "core/blas/engine/engine.h"
 #include "core/blas/kernels.h"
+#include "core/common/rejected.h"
 
 namespace ozr::core {
 namespace {
@@ -37,6 +37,7 @@ template <class T>
 void ptrmm(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter diag, ozr_in m, ozr_in n, const T* alpha,
            const T* ap, T* b, ozr_in ldb) {
   if (*m < 1 || *n < 1) return;
+  if (rejected<T>("PTRMM", -blas::wrong_ptrmm_argument(uplo, transa, diag, *m, *ldb))) return;
   const bool left = blas::option_code(side, "LR", 1) == 0, plain = blas::option_code(transa, "NTC", 0) == 0;
   const PackedTriangle<T> a{ap, left ? *m : *n, blas::option_code(uplo, "UL", 0) == 1};
   const int64_t order = a.order, vectors = left ? *n : *m, width = std::min<int64_t>(128, order);

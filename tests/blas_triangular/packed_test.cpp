@@ -35,5 +35,27 @@ TYPED_TEST(PackedTriangle, MultipliesLikeTheFullOne) {
   EXPECT_GT(road.runs(), 0);
 }
 
+TEST(PackedTriangles, WrongArgumentsAreToldOnceAndLeaveB) {
+  const int64_t m = 300, n = 40;
+  const struct {
+    const char *uplo, *trans, *diag;
+    int64_t ldb;
+    int position;
+  } calls[] = {{"X", "N", "N", m, 2}, {"U", "X", "N", m, 3}, {"U", "N", "X", m, 4}, {"U", "N", "N", m - 1, 10}};
+  const double alpha = 2;
+  const std::vector<double> a(m * m, 1);
+  const auto before = random_matrix<double>(m, n);
+  const AllThreads all;
+  const Threads use(4);
+  for (const auto& c : calls) {
+    auto b = before;
+    ::testing::internal::CaptureStderr();
+    entry::ptrmm("L", c.uplo, c.trans, c.diag, &m, &n, &alpha, a.data(), b.ptr(), &c.ldb);
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(),
+              "OZR ERROR: Parameter " + std::to_string(c.position) + " was incorrect on entry to DPTRMM.\n");
+    EXPECT_EQ(b.data, before.data) << c.position;
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -23,7 +23,8 @@ void ptrmm(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter diag,
   const double order = static_cast<double>(left ? *m : *n), work = order * (order + 1) * static_cast<double>(vectors);
   const int64_t threads = threads_for_operations<T>(work);
   const bool small = !left && work < 200'000 * static_cast<double>(threads);
-  if (threads <= 1 || *m == 0 || small) return run({0, vectors});
+  const bool wrong = wrong_ptrmm_argument(uplo, transa, diag, *m, *ldb) != 0;  // the kernel reports it
+  if (threads <= 1 || *m == 0 || small || wrong) return run({0, vectors});
   OZR_ROAD("triangular.packed");
   run_team(threads, [&](Team team) { run(block_split(vectors, team.size, team.rank)); });
 }
