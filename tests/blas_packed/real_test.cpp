@@ -102,6 +102,18 @@ TYPED_TEST(Packed, OnePackServesAllProducts) {
   EXPECT_GT(plain.runs(), 0);
 }
 
+TYPED_TEST(Packed, ManyShortColumnsTakeLittleMoreThanTheirSize) {
+  const int64_t many = 50'000;
+  EXPECT_LT(packed_size(TypeParam(), "A", {48, 3, many}), 2 * 48 * many * sizeof(TypeParam));
+  EXPECT_LT(packed_size(TypeParam(), "B", {3, many, 40}), 2 * 40 * many * sizeof(TypeParam));
+  const Threads threads(1);
+  for (const Sizes& s : {Sizes{2, 3, many}, Sizes{3, many, 2}}) {
+    const Product<TypeParam> p(s);
+    auto a = p.packed("A", "N", p.alpha), b = p.packed("B", "T", 1);
+    p.check_all(a, b);
+  }
+}
+
 TYPED_TEST(Packed, HeaderTellsBlocksAndShares) {
   const Threads threads(8);
   const Product<TypeParam> p({130, 60, 3100});

@@ -27,15 +27,21 @@ enum Word : int {
   operand = 11,
   layout = 12
 };
-enum Layout : int64_t { blocked = 0, plain = 1 };
+enum Layout : int64_t { blocked = 0, plain = 1, plain_and_close = 2 };
 constexpr int64_t header_bytes = 128, page_group = 2 << 20;
 
 inline int64_t* header_of(const void* buffer) {
   return reinterpret_cast<int64_t*>(round_up(reinterpret_cast<intptr_t>(buffer), header_bytes));
 }
 
-// Columns of 2048 bytes and a bit more, which keeps neighbours out of the same cache lines.
-constexpr int64_t plain_ld(int64_t rows, int64_t element_size) {
+// Columns of 2048 bytes and a bit more, which keeps neighbours out of the same cache lines. There can be many short
+// ones: these take an odd number of lines, and no more than they need.
+constexpr Layout plain_layout(int64_t rows, int64_t element_size) {
+  return rows * element_size <= 1024 ? plain_and_close : plain;
+}
+constexpr int64_t plain_ld(int64_t layout, int64_t rows, int64_t element_size) {
+  const int64_t line = 64 / element_size;
+  if (layout == plain_and_close) return round_up(std::max<int64_t>(rows, 1), line) | line;
   return round_up(rows, 2048 / element_size) + 512 / element_size;
 }
 // Where a plain matrix begins, in elements from the start of the buffer: a page behind a boundary of large pages.

@@ -19,7 +19,9 @@ size_t packed_bytes(const char* which, int64_t m, int64_t n, int64_t k) {
       header_bytes + (F::stores_sums ? round_up(lines * 4, header_bytes) : 0) +
       round_up(lines, is_a ? strips.rows : strips.columns) * ceil_div(k, F::depth_a_step) * sizeof(typename F::Panel);
   constexpr int64_t element = sizeof(typename F::A);
-  const int64_t plain_bytes = page_group + 4096 + plain_ld(is_a ? m : k, element) * (is_a ? k : n) * element;
+  const int64_t rows = is_a ? m : k, columns = is_a ? k : n;
+  const int64_t plain_bytes =
+      page_group + 4096 + plain_ld(plain_layout(rows, element), rows, element) * columns * element;
   return header_bytes + std::max(blocked_bytes, plain_bytes);
 }
 

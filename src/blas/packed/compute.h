@@ -21,12 +21,13 @@ struct Operand {
   int64_t ld;
 
   bool is_packed() const { return is(letter, 'P'); }
-  bool is_blocked() const { return is_packed() && header_of(data)[layout] != plain; }
+  bool is_blocked() const { return is_packed() && header_of(data)[layout] == blocked; }
 
   Operand as_matrix(int64_t rows, int64_t element_size) const {
     if (!is_packed()) return *this;
-    return {"N", static_cast<const char*>(data) + header_of(data)[data_offset] * element_size,
-            plain_ld(rows, element_size)};
+    const int64_t* const header = header_of(data);
+    return {"N", static_cast<const char*>(data) + header[data_offset] * element_size,
+            plain_ld(header[layout], rows, element_size)};
   }
 };
 

@@ -73,10 +73,10 @@ void pack_plain(const Packing<F>& x) {
   constexpr int64_t unit = 64 / sizeof(T);
   int64_t* const header = header_of(x.packed);
   header[data_offset] = plain_offset(x.packed, sizeof(T));
-  header[layout] = plain;
+  header[layout] = plain_layout(x.source.rows, sizeof(T));
   if (x.source.rows < 1 || x.source.cols < 1) return;
   T* const data = reinterpret_cast<T*>(x.packed) + header[data_offset];
-  const int64_t ld = plain_ld(x.source.rows, sizeof(T));
+  const int64_t ld = plain_ld(header[layout], x.source.rows, sizeof(T));
   const Sides grid = partition_2d_minblk(x.source.rows, x.source.cols, {512, 128}, {64, 64}, x.threads());
   const int64_t rows = round_up(ceil_div(x.source.rows, grid.m), unit);
   const int64_t columns = round_up(ceil_div(x.source.cols, grid.n), unit);
