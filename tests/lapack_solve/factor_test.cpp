@@ -57,8 +57,10 @@ TYPED_TEST(SplitFactors, InversesMatchTheKernels) {
     std::vector<T> work(n);
     const auto general = [&](auto invert) {
       auto a = factors;
+      work[0] = 0;
       invert(&n, a.ptr(), &a.ld, pivots.data(), work.data(), &n, &info);
       EXPECT_EQ(info, 0);
+      EXPECT_GE(std::real(work[0]), n);
       return a;
     };
     const auto expected = general([](auto... a) { kernel::getri(a...); });

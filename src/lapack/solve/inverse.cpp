@@ -93,6 +93,7 @@ void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64
   // The kernel also answers wrong arguments and questions for the workspace.
   if (!lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
   OZR_ROAD("lapack.getri.blocks");
+  work[0] = work_size<T>(*n);
   // Each step reads what other threads wrote in the one before.
   const double order = static_cast<double>(*n);
   const LocalThreads alone(
