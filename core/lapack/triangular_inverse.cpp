@@ -26,7 +26,7 @@ void invert_triangle(void (*published)(...), ozr_letter uplo, ozr_letter diag, o
       if (const T pivot = a[k * (*lda + 1)]; pivot != pivot) return false;
     return true;
   };
-  if ((n < least && (*lda < n || has_numbers())) || n > most || *lda < n || !(upper || is(uplo, 'L')) ||
+  if ((n < least && (*lda < n || unit || has_numbers())) || n > most || *lda < n || !(upper || is(uplo, 'L')) ||
       !(unit || is(diag, 'N')))
     return core::call_lapack(published, uplo, diag, size, a, lda, info);
   *info = 0;

@@ -100,6 +100,19 @@ TYPED_TEST(SplitFactors, InversesMatchTheKernels) {
   }
 }
 
+TYPED_TEST(SplitFactors, UnitDiagonalIsNotRead) {
+  using T = TypeParam;
+  const int64_t n = 7;
+  for (const char* uplo : {"U", "L"}) {
+    auto a = random_matrix<T>(n, n), b = a;
+    for (int64_t j = 0; j < n; ++j) b(j, j) = std::nan("");
+    int64_t info;
+    for (auto* x : {&a, &b}) entry::trtri(uplo, "U", &n, x->ptr(), &n, &info);
+    for (int64_t j = 0; j < n; ++j) a(j, j) = b(j, j) = 0;
+    EXPECT_EQ(a.data, b.data) << uplo;
+  }
+}
+
 TYPED_TEST(SplitFactors, SingularTriangleStaysAsItWas) {
   using T = TypeParam;
   const int64_t n = 350, small = n - 1;
