@@ -95,7 +95,8 @@ enum ozr_sparse_stage {
  * call may take the old ones. After optimize or qr_reorder all but the values must stay as it is.
  * Row i has the entries start[i] - base .. end[i] - base - 1, so end may be
  * start + 1; base (0 or 1) is also the number of the first column. Rows may be empty or unsorted and have gaps between
- * them. Repeated entries add up. A handle with null values can only be viewed and ordered, unless it has no entries.
+ * them. Repeated entries add up. With null values, unless there are no entries, a handle can only be viewed, ordered
+ * and, in CSR or CSC and of type GENERAL, multiplied by a vector (mv): each entry then counts as 1.
  * CSC: start and end of columns. BSR: sizes and indices count blocks of block_size * block_size values, each of
  * which lies as block_layout, an ozr_sparse_layout, says. */
 #define OZR_SPARSE_CREATORS(p, T, w, I, H)                                                                            \

@@ -12,6 +12,9 @@ int default_product(Handle<T, I>& a, const Call<T>& call);
 // The same for these rows, whose triangle and operation are those of the code.
 template <class T, class I>
 void multiply_classic(spblas::Code code, const Rows<T, I>& a, const Call<T>& call);
+// mv of a general CSR or CSC matrix without values: each entry counts as 1.
+template <class T, class I>
+int pattern_product(const Handle<T, I>& h, const Call<T>& call);
 // trsv and trsm
 template <class T, class I>
 int default_solve(Handle<T, I>& a, const Call<T>& call);

@@ -70,6 +70,35 @@ TYPED_TEST(Execute, ProductsWithAVector) {
     });
 }
 
+// Requests for them are dropped.
+TYPED_TEST(Execute, WithoutValuesEachEntryCountsAsOne) {
+  using T = TypeParam::Element;
+  using I = TypeParam::Index;
+  using S = Sparse<T, I>;
+  for (const int format : {OZR_SPARSE_CSR, OZR_SPARSE_CSC})
+    for (const int op : operations)
+      for (const T alpha : {T(0), scalar<T>(2, 1)})
+        for (const T beta : {T(0), scalar<T>(0.5, -1)}) {
+          const bool untidy = beta == T(0);
+          const Threads threads(untidy ? 3 : 1);
+          Stored<T, I> a({.format = format, .base = untidy, .untidy = untidy}, 30, 20);
+          std::ranges::fill(a.values, T(1));
+          Owner<T, I> pattern;
+          const auto create = format == OZR_SPARSE_CSR ? S::create_csr : S::create_csc;
+          ASSERT_EQ(create(&pattern.handle, untidy, 30, 20, a.start.data(), untidy ? a.end.data() : &a.start[1],
+                           a.index.data(), nullptr),
+                    0);
+          ASSERT_EQ(S::request(pattern.handle, OZR_SPARSE_MV, op, general, 0, 1000), 0);
+          ASSERT_EQ(S::optimize(pattern.handle), 0);
+          const auto m = applied(op, a.viewed());
+          const auto x = alpha == T(0) ? old_result(m.columns, 1, T(0)) : random_matrix<T>(m.columns, 1, 3);
+          auto y = old_result(m.rows, 1, beta);
+          const auto expected = combined(alpha, alpha == T(0) ? Dense<T>(m.rows, 1) : multiply(m, x), beta, y);
+          ASSERT_EQ(S::mv(op, alpha, pattern.handle, general, x.ptr(), beta, y.ptr()), 0);
+          EXPECT_LT(difference(y, expected), tolerance<T>(4)) << format << ' ' << op;
+        }
+}
+
 TYPED_TEST(Execute, ProductsWithAMatrix) {
   using T = TypeParam::Element;
   using I = TypeParam::Index;
@@ -189,7 +218,8 @@ TEST(Entries, RefuseBadCallsAndWriteNothing) {
   Doubles bsr({OZR_SPARSE_BSR, 0, 2}, 2, 2), mismatched({OZR_SPARSE_BSR, 0, 2, false, true}, 2, 2);
   Stored<float, int32_t> single({}, 4, 4);
   Stored<double, int64_t> long_indices({}, 4, 4);
-  Owner<double, int32_t> pattern;
+  Owner<double, int32_t> pattern, counted;
+  ASSERT_EQ(S::multiply(OZR_SPARSE_STAGE_COUNT, csr.handle, csr.handle, &counted.handle), 0);
   ASSERT_EQ(S::create_csr(&pattern.handle, 0, 4, 4, &csr.start[0], &csr.start[1], csr.index.data(), nullptr), 0);
   const ozr_sparse_descriptor lower{OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT};
   const std::vector<double> before(8, 7);
@@ -205,7 +235,9 @@ TEST(Entries, RefuseBadCallsAndWriteNothing) {
       {S::mv(10, 1, csr.handle, {24, 40, 52}, x, 0, y), 3},
       {S::mv(10, 1, single.handle, general, x, 0, y), 6},
       {S::mv(10, 1, reinterpret_cast<ozr_sparse_matrix_i4*>(long_indices.handle), general, x, 0, y), 6},
-      {S::mv(10, 1, pattern.handle, general, x, 0, y), 6},
+      {S::mv(10, 1, pattern.handle, lower, x, 0, y), 6},
+      {S::mv(10, 1, counted.handle, general, x, 0, y), 6},
+      {S::dotmv(10, 1, pattern.handle, general, x, 0, y, y + 4), 6},
       {S::dotmv(10, 1, csr.handle, general, x, 0, y, nullptr), 1},
       {S::dotmv(10, 1, mismatched.handle, general, x, 0, y, y + 4), 6},
       {S::mm(10, 1, csr.handle, general, 103, x, 2, 2, 0, y, 2), 3},

@@ -39,6 +39,15 @@ int scale_result(const Handle<T, I>& h, const Call<T>& c) {
   return OZR_SPARSE_SUCCESS;
 }
 
+// mv without values. A result whose rows are only counted so far has no pattern either.
+template <class T, class I>
+int multiply_pattern(const Handle<T, I>& h, const Call<T>& c) {
+  const bool served = (h.format == OZR_SPARSE_CSR || h.format == OZR_SPARSE_CSC) && h.inner->col_index &&
+                      c.descriptor.type == OZR_SPARSE_GENERAL;
+  if (!served) return OZR_SPARSE_NOT_SUPPORTED;
+  return c.alpha == T(0) ? scale_result(h, c) : pattern_product(h, c);
+}
+
 // Nothing where the call is left to the default procedure.
 template <class T, class I>
 std::optional<int> run_analysed(const Handle<T, I>& h, int kind, const Call<T>& call) {
@@ -76,8 +85,9 @@ template <class T, class H>
 int mv(int op, T alpha, H* a, Descriptor d, const T* x, T beta, T* y) {
   const Call<T> call{op, d, alpha, beta, x, y};
   if (const int status = check(a, call)) return status;
-  auto* const h = usable<T>(a);
+  auto* const h = typed<T>(a);
   if (!h) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!h->has_values()) return multiply_pattern(*h, call);
   const auto status = run_analysed(*h, OZR_SPARSE_MV, call);
   return status ? *status : default_product(*h, call);
 }
