@@ -213,6 +213,12 @@ TEST(Dot, IsRightWithASmallerTeamAndWithoutMemory) {
   }
 }
 
+TEST(Dot, OfNothingIsZero) {
+  double dot = 1;
+  EXPECT_EQ(S::dot(0, nullptr, nullptr, &dot), 0);
+  EXPECT_EQ(dot, 0);
+}
+
 TEST(Entries, RefuseBadCallsAndWriteNothing) {
   Doubles csr({}, 4, 4), wide({}, 2, 4), csc({.format = OZR_SPARSE_CSC}, 4, 4);
   Doubles bsr({OZR_SPARSE_BSR, 0, 2}, 2, 2), mismatched({OZR_SPARSE_BSR, 0, 2, false, true}, 2, 2);
@@ -238,6 +244,7 @@ TEST(Entries, RefuseBadCallsAndWriteNothing) {
       {S::mv(10, 1, pattern.handle, lower, x, 0, y), 6},
       {S::mv(10, 1, counted.handle, general, x, 0, y), 6},
       {S::dotmv(10, 1, pattern.handle, general, x, 0, y, y + 4), 6},
+      {S::dot(1, nullptr, x, y), 1},
       {S::dotmv(10, 1, csr.handle, general, x, 0, y, nullptr), 1},
       {S::dotmv(10, 1, mismatched.handle, general, x, 0, y, y + 4), 6},
       {S::mm(10, 1, csr.handle, general, 103, x, 2, 2, 0, y, 2), 3},

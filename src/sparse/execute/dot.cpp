@@ -30,7 +30,7 @@ Sum<T> dot_of_piece(Range piece, const T* x, const T* y) {
 
 template <class T>
 int dot(int64_t n, const T* x, const T* y, T* result) {
-  if (!x || !y || !result) return OZR_SPARSE_NULL_ADDRESS;
+  if (!result || (n != 0 && (!x || !y))) return OZR_SPARSE_NULL_ADDRESS;
   if (n < 0) return OZR_SPARSE_INVALID_VALUE;
   *result = dot_product(n, x, y);
   return OZR_SPARSE_SUCCESS;
