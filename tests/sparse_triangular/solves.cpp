@@ -42,6 +42,26 @@ TYPED_TEST(AnalysedSolve, CsrRunsAlongASchedule) {
   EXPECT_GT(team.runs(), 0);
 }
 
+// Slices fill up short rows with places of the old result.
+TYPED_TEST(AnalysedSolve, TheOldResultLeavesNoTrace) {
+  using T = typename TypeParam::Element;
+  using I = typename TypeParam::Index;
+  const Threads threads(3);
+  for (const int kind : {OZR_SPARSE_TRSV, OZR_SPARSE_SYMGS})
+    for (const auto d : {symmetric(OZR_SPARSE_LOWER), symmetric(OZR_SPARSE_UPPER)}) {
+      Stored<T, I> a({}, 200, 200, 0.03);
+      ASSERT_EQ(analyse(a, kind, OZR_SPARSE_PLAIN, d), OZR_SPARSE_SUCCESS);
+      const Road road("sparse.dag.team");
+      const auto b = random_vector<T>(200);
+      std::vector<T> x(200), y(200, T(NAN));
+      for (auto* const result : {&x, &y})
+        if (kind == OZR_SPARSE_TRSV) Sparse<T, I>::trsv(OZR_SPARSE_PLAIN, T(1), a.handle, d, b.data(), result->data());
+        else Sparse<T, I>::symgs(OZR_SPARSE_PLAIN, a.handle, d, T(0), b.data(), result->data());
+      EXPECT_EQ(x, y);
+      EXPECT_EQ(road.runs(), 2);
+    }
+}
+
 TYPED_TEST(AnalysedSolve, CsrRunsOnOneThreadForFewCalls) {
   const Threads threads(3);
   Stored<typename TypeParam::Element, typename TypeParam::Index> a({.base = 1, .untidy = true}, 40, 40);

@@ -51,22 +51,22 @@ struct Task {
   }
 };
 
-// The sums of a slice whose padding has met an infinity or NaN: only true entries count.
-template <class T>
-[[gnu::noinline]] void add_true_entries(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
-  for (int64_t j = half.outer_ptr[slice.number]; j < half.outer_ptr[slice.number + 1]; ++j)
-    for (int r = 0; r < slice.rows; ++r)
-      if (const int64_t at = height * j + r, column = half.outer_col[at]; column != slice.first_row + r)
-        sums[r] += half.outer_val[at] * x[column];
+// What an entry of a row is multiplied with. Among the `true_entries` padding, in the row's own column, meets zeros.
+template <bool true_entries, class T>
+OZR_INLINE const T& partner(const T* x, Index column, int64_t row) {
+  static constexpr T zero{};
+  return true_entries && column == row ? zero : x[column];
 }
 
 // The two or one complex numbers of a vector, each from its own column.
-template <class T>
-OZR_INLINE auto numbers_at(const T* x, const Index* column) {
+template <bool true_entries, class T>
+OZR_INLINE auto numbers_at(const T* x, const Index* column, int64_t row) {
   using Cell = simd::Vector<real_t<T>, 16>;
-  if constexpr (sizeof(T) == 16) return Cell(vector_at<16>(reinterpret_cast<const double*>(x + column[0])));
+  const T& first = partner<true_entries>(x, column[0], row);
+  if constexpr (sizeof(T) == 16) return Cell(vector_at<16>(reinterpret_cast<const double*>(&first)));
   else
-    return Cell(simd::Vector<double, 16>{spblas::parts_together(x[column[0]]), spblas::parts_together(x[column[1]])});
+    return Cell(simd::Vector<double, 16>{spblas::parts_together(first),
+                                         spblas::parts_together(partner<true_entries>(x, column[1], row + 1))});
 }
 
 // Stores what such a load may read soon. That would have to wait for parts that are stored one by one.
@@ -78,8 +78,13 @@ OZR_INLINE void put(T& to, T value) {
   else to = value;
 }
 
-// A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
+// The sums of a slice whose padding has met an infinity or NaN, made alike, or the last bits would tell. A Slice that
+// is handed on would lie in memory in the loops, too.
 template <bool Backward, class T>
+void add_true_entries(Half<T> half, int64_t slice, int64_t first_row, const T* x, T (&sums)[height]);
+
+// A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
+template <bool Backward, bool true_entries = false, class T>
 OZR_INLINE void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
   T found[height]{}, all{};
@@ -87,20 +92,20 @@ OZR_INLINE void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums
     const int64_t at = height * (Backward ? last - j : first + j);
 #pragma GCC unroll 8
     for (int r = 0; r < height; ++r) {
-      found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
+      found[r] += half.outer_val[at + r] * partner<true_entries>(x, half.outer_col[at + r], slice.first_row + r);
       // Eight floats cost more to bring together in a vector than they save there.
       if constexpr (std::is_same_v<T, float>) asm("" : "+x"(found[r]));
     }
   }
   for (int r = 0; r < height; ++r) all += found[r];
-  if (all != all) [[unlikely]]
-    return add_true_entries(half, slice, x, sums);
+  if (!true_entries && all != all) [[unlikely]]
+    return add_true_entries<Backward>(half, slice.number, slice.first_row, x, sums);
   for (int r = 0; r < height; ++r) sums[r] += found[r];
 }
 
 // The same for complex numbers, in vectors. The real and the imaginary parts times x are added up apart, so that only
 // the sums need their parts exchanged.
-template <bool Backward, class T>
+template <bool Backward, bool true_entries = false, class T>
 requires is_complex<T> OZR_INLINE void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   using R = real_t<T>;
   using Cell = simd::Vector<R, 16>;
@@ -115,7 +120,8 @@ requires is_complex<T> OZR_INLINE void add_outer(const Half<T>& half, Slice slic
 #pragma GCC unroll 4
       for (int c = 0; c < together; ++c) {
         const Cell values = vector_at<16>(reinterpret_cast<const R*>(half.outer_val + at + c * elements));
-        const Cell xs = numbers_at(x, half.outer_col + at + c * elements);
+        const int64_t r = (top + c) * elements;
+        const Cell xs = numbers_at<true_entries>(x, half.outer_col + at + c * elements, slice.first_row + r);
         real[c] += simd::shuffle(values, values, [](int l) { return l & ~1; }) * xs;
         imaginary[c] += simd::shuffle(values, values, [](int l) { return l | 1; }) * xs;
       }
@@ -128,9 +134,14 @@ requires is_complex<T> OZR_INLINE void add_outer(const Half<T>& half, Slice slic
   }
   R sum = 0;
   for (int l = 0; l < 2 * elements; ++l) sum += all[l];
-  if (sum != sum) [[unlikely]]
-    return add_true_entries(half, slice, x, sums);
+  if (!true_entries && sum != sum) [[unlikely]]
+    return add_true_entries<Backward>(half, slice.number, slice.first_row, x, sums);
   for (int c = 0; c < cells; ++c) vector_at<16>(reinterpret_cast<R*>(sums + c * elements)) += found[c];
+}
+
+template <bool Backward, class T>
+OZR_HOT void add_true_entries(Half<T> half, int64_t slice, int64_t first_row, const T* x, T (&sums)[height]) {
+  add_outer<Backward, true>(half, {slice, first_row, height}, x, sums);
 }
 
 // What the other entries give to a row.
