@@ -80,7 +80,7 @@ void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, 
   const Out* x = static_cast<const Out*>(x_any);
   int64_t known = first;
   if (scattered)
-    for (known = end; known > first && row_ptr[known] + ahead > row_ptr[end];) --known;
+    for (known = end; known > first && int64_t{row_ptr[known]} + ahead > row_ptr[end];) --known;
   mxv_rows<Semiring, Out, P, I, valued, accumulate, ahead>(first, known, y, row_ptr, col_idx, values, x);
   mxv_rows<Semiring, Out, P, I, valued, accumulate, 0>(known, end, y, row_ptr, col_idx, values, x);
 }

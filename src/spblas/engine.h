@@ -537,12 +537,16 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
     if constexpr (!Matrix::line_is_row && by_rows) {
-      const auto from = x.from_column(columns.first);
-      const auto to = y.from_column(columns.first);
-      const auto add = [&](auto width) { a.add_columns(plan, part, width, from, to); };
+      int64_t c = columns.first;
+      const auto add = [&](auto width) {
+        a.add_columns(plan, part, width, x.from_column(c), y.from_column(c));
+        c += width;
+      };
       if (columns.count <= 3) with_fixed<3>(columns.count, add);
       else if (columns.count == line) add(Columns<line>());
-      else add(AnyColumns{static_cast<int>(columns.count)});
+      else
+        while (c < columns.end())
+          add(AnyColumns{static_cast<int>(std::min<int64_t>(columns.end() - c, AnyColumns::most))});
     } else
       for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
         const auto from = x.from_column(c);

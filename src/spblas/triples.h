@@ -231,7 +231,8 @@ class TriplesByRows {
     // While row i is filled, start[i] moves from its start to its end: all starts lie one place further until then.
     std::fill_n(start_.data(), rows_ + 1, I(0));
     for_entries([&](int64_t, int64_t i) { ++start_[i]; });
-    for (I before = 0, i = 0; i <= rows_; ++i) before += std::exchange(start_[i], before);
+    I before = 0;
+    for (int64_t i = 0; i <= rows_; ++i) before += std::exchange(start_[i], before);
     for_entries([&](int64_t e, int64_t i) {
       const I to = start_[i]++;
       val_copy_[to] = val[e];

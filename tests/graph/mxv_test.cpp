@@ -5,6 +5,7 @@
 
 #include "common/team.h"
 #include "graph/support.h"
+#include "support/last_page.h"
 #include "support/run.h"
 
 namespace ozr::test {
@@ -90,6 +91,22 @@ TEST(GraphMxv, AgreesWithPlainLoops) {
   const Switch smaller_team(&core::Switches::team_limit, 2);
   const Switch other_maker(&core::Switches::maker, 0);
   every_road<int32_t, int64_t, int64_t>(7);
+}
+
+// The vector is too long for the nearest caches: its entries are asked for ahead.
+TEST(GraphMxv, EntriesMayEndWith32Bits) {
+  constexpr int32_t end = INT32_MAX;
+  int32_t start[] = {end - 30, end - 10, end};
+  LastPage page(size_t{1} << 33);
+  int32_t* const columns = page.hold(std::vector<int32_t>(30, 7)) + 30 - end;
+  std::vector<float> x(50000, 2);
+  const Matrix a;
+  const Vector vx, y;
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 50000, start, OZR_GRAPH_INDEX32, columns, OZR_GRAPH_INDEX32,
+                                                 nullptr, OZR_GRAPH_FP32));
+  ASSERT_EQ(0, ozr_graph_vector_set_dense_internal(vx, 50000, x.data(), OZR_GRAPH_FP32));
+  ASSERT_EQ(0, ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_PLUS_SECOND_FP32, a, vx, nullptr, 0, 0));
+  EXPECT_EQ(read(y), (std::map<int64_t, int64_t>{{0, 40}, {1, 20}}));
 }
 
 TEST(GraphMxv, AccumulatesIntoTheOldValues) {

@@ -345,6 +345,20 @@ TEST(ProductAnalysis, ThreadsWithoutRowsReadNone) {
   EXPECT_EQ(y[0], long_last.value[0]);
 }
 
+TEST(ProductAnalysis, DiagonalsEndWithTheLongestVector) {
+  constexpr int32_t end = INT32_MAX;
+  const Csr<float, int32_t> corner{8, end, 0, {0, 1, 2, 3, 3, 3, 3, 3, 3}, {end - 3, end - 2, end - 1}, {1, 1, 1}};
+  Stored<float, int32_t> a({}, corner);
+  LastPage page(size_t{1} << 33);
+  const float* const x = page.hold(std::vector<float>{7, 8, 9}) + 3 - end;
+  std::vector<float> y(8);
+  ASSERT_EQ(announce(a, {}, dia_calls), OZR_SPARSE_SUCCESS);
+  const Road taken(on_dia);
+  ASSERT_EQ(ozr_sparse_s_mv_i4(plain, 1, a.handle, general, x, 0, y.data()), OZR_SPARSE_SUCCESS);
+  EXPECT_EQ(y, (std::vector<float>{7, 8, 9, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(taken.runs(), 1);
+}
+
 TEST(ProductAnalysis, SinglePrecisionAddsUpLongDots) {
   const AllThreads all;
   constexpr int n = 1000000;

@@ -237,7 +237,9 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
     if (!result) return OZR_GRAPH_NO_MEMORY;
   }
   if (nempty > 0) {
-    const bool narrow = a->csr.ptr.type() == OZR_GRAPH_INDEX32 || a->nrows < std::numeric_limits<int32_t>::max();
+    constexpr int64_t most = std::numeric_limits<int32_t>::max();
+    const int64_t last = a->nrows - 1;
+    const bool narrow = a->csr.ptr.type() == OZR_GRAPH_INDEX32 ? last <= most : a->nrows < most;
     const int32_t type = narrow ? OZR_GRAPH_INDEX32 : OZR_GRAPH_INDEX64;
     indices = Array::create(kept * ozr_graph_sizeof_type(type), type);
     if (!indices) return OZR_GRAPH_NO_MEMORY;

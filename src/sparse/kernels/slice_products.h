@@ -108,7 +108,7 @@ OZR_INLINE bool sum_slice(const SliceArrays<T>& a, int64_t slice, const T* x, in
             return vector_at<bytes>(from + e * int(sizeof(T) / sizeof(R)));
           });
     };
-    if (first == end || (a.columns[first] >= 0 && a.columns[end - 1] + slice_height <= size)) {
+    if (first == end || (a.columns[first] >= 0 && int64_t{a.columns[end - 1]} + slice_height <= size)) {
       for (int64_t k = first; k < end; ++k) add_diagonal(k, reinterpret_cast<const R*>(x + a.columns[k]));
     } else {
       for (int64_t k = first; k < end; ++k) add_diagonal(k, prolonged->from(a.columns[k]));
@@ -150,7 +150,7 @@ T sum_true_entries(const SliceArrays<T>& a, const Rows<T, AnyIndex>& pattern, in
       return k < pattern.end(row);
     };
     for (int64_t k = first; k < a.start[slice + 1]; ++k) {
-      const int64_t column = a.columns[k] + r;
+      const int64_t column = int64_t{a.columns[k]} + r;
       if (column < 0 || column >= pattern.cols) continue;
       const T product = term(k, column);
       if (product == product) sum += product;
