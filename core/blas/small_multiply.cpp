@@ -202,7 +202,7 @@ template <class T>
 // is multiplied by one number of each column of B for each column of C.
 template <int bytes, int ld, class R>
 [[gnu::always_inline]] inline void multiply_points(Product<R> p) {
-  constexpr int lanes = bytes / sizeof(R), group = ld == 2 ? 2 : 4, steps = lanes / group;
+  static constexpr int lanes = bytes / sizeof(R), group = ld == 2 ? 2 : 4, steps = lanes / group;
   constexpr int chains = 8 / ld;  // sums that don't wait for each other
   simd::Vector<R, bytes> sums[chains][ld] = {};
   for (; (p.k - 1) * ld >= chains * lanes; p.k -= chains * steps)

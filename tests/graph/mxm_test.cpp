@@ -1,4 +1,5 @@
 // Matrix times matrix through the public entry: with and without masks, every storage form, the block copy.
+#include <algorithm>
 #include <map>
 
 #include "graph/support.h"
