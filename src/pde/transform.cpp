@@ -27,7 +27,7 @@ struct Lines {
   Line<T> first;
   int64_t outer_distance, inner_distance, inner;
   void* const* handle;
-  Instances instances;
+  Instances instances{};
 
   Lines(const pdepl_params& b, Axis axis) {
     const int64_t row = b.nx + 1, plane = row * (b.ny + 1);

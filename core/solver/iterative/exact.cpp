@@ -17,9 +17,9 @@ class ExactSolution {
  public:
   ExactSolution(const System<I, T>& system, Sought sought, int64_t columns, const T* b, T* x)
       : system_(system), data_(system.data), sought_(sought), n_(data_.order), columns_(columns), b_(b), x_(x) {}
-  ExactSolution(const System<I, T>& system, const T* b, T* x, Callback<bool()> serves)
+  ExactSolution(const System<I, T>& system, const T* b, T* x, const Callback<bool()>& serves)
       : ExactSolution(system, Sought::all, 1, b, x) {
-    serves_ = serves;
+    serves_ = &serves;
   }
 
   // Each step solves for what the last ones left of b. Around marks the first one finds x, and the others correct it.
@@ -159,8 +159,8 @@ class ExactSolution {
   const int64_t n_, columns_;
   const T* const b_;
   T* const x_;
-  std::optional<Callback<bool()>> serves_;  // else x has to be exact
-  Array<Twofold<T>> exact_, left_;          // x, and b without its terms
+  const Callback<bool()>* serves_ = nullptr;  // else x has to be exact
+  Array<Twofold<T>> exact_, left_;            // x, and b without its terms
   Array<T> from_, to_, of_marks_;
   Array<double> last_;  // the largest change in each column
 };

@@ -277,7 +277,7 @@ int make_schur(const System<I, T>& system, const Exports<I, T>& exports, const A
     for (; next < size && columns < at_once; ++next)
       if (rows[next]) x[marked[next] + columns * n] = 1, row[columns++] = next;
     if (columns == 0) return OZR_SOLVER_SUCCESS;
-    double error;
+    double error = 0;
     if (const int failed = solve_exactly<I, T>(transposed, Sought::left, columns, nullptr, x.data(), error))
       return failed;
     error_of_s = std::max(error_of_s, error);
