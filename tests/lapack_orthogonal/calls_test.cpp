@@ -113,6 +113,15 @@ TEST(PublishedCalls, TakeColumnsFarApart) {
               ::testing::ExitedWithCode(0), "");
 }
 
+// Beside its last element the others of the second row vanish: that column changes its sign, and no other.
+TEST(PublishedCalls, ReflectorsMayHoldNothingButTheirOne) {
+  const int64_t m = 2, n = 3;
+  double a[] = {1, 1e-200, 2, 0, 3, 1e200}, tau[2], work[2];
+  int64_t info;
+  entry::gerq2(&m, &n, a, &m, tau, work, &info);
+  EXPECT_EQ(a[4], -3);
+}
+
 // Each routine after the factorization, with little work memory and none to be had, or inside a region.
 void compare(const char* when, const std::function<void(Call&, const char*)>& run) {
   Call expected, found;
