@@ -9,6 +9,9 @@ int __wrap_openblas_num_threads_env() { return 1; }
 // At exit it would forget its kernels, while other threads may still be computing with them.
 void __wrap_gotoblas_dynamic_quit() {}
 
+// Stands for what only its own threads would call.
+void ozr_never_called() { __builtin_trap(); }
+
 int openblas_get_parallel();
 }
 
