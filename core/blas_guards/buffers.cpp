@@ -38,7 +38,9 @@ constinit thread_local Slot* last = slots;  // its pages are in this thread's ca
 
 }  // namespace
 
-extern "C" void* __wrap_blas_memory_alloc(int) {
+extern "C" void* __wrap_blas_memory_alloc(int user) {
+  constexpr int own_threads = 2;
+  if (user == own_threads) return nullptr;  // none ever runs, but newer versions would keep a buffer for one
   if (last->take()) return last->buffer;
   for (ozr::Waiter waiter;; waiter.step())
     for (Slot& slot : slots) {
