@@ -18,15 +18,17 @@ bool too_far_apart(int64_t ldc) {
 
 }  // namespace
 
+// Without the lengths of the letters, which Fortran adds and the published product doesn't read. Newer versions have
+// ?laed3 in C: it passes none, and to pass them on would write over its data.
 #define EXPORT(p, T)                                                                                                  \
   extern "C" void __real_##p##gemm_(ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,       \
-                                    const T*, ozr_in, const T*, T*, ozr_in, size_t, size_t);                          \
+                                    const T*, ozr_in, const T*, T*, ozr_in);                                          \
   extern "C" void __wrap_##p##gemm_(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k,               \
                                     const T* alpha, const T* a, ozr_in lda, const T* b, ozr_in ldb, const T* beta,    \
-                                    T* c, ozr_in ldc, size_t, size_t) {                                               \
+                                    T* c, ozr_in ldc) {                                                               \
     if (ozr::core::ThreadedProducts::wanted)                                                                          \
       ozr::entry::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);                                 \
     else if (too_far_apart<T>(*ldc)) ozr::kernel::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); \
-    else __real_##p##gemm_(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, 1, 1);                       \
+    else __real_##p##gemm_(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);                             \
   }
 OZR_FOR_REAL(EXPORT)
