@@ -1,4 +1,4 @@
-// A vector that selects rows: those where it has an entry other than 0.
+// A vector that selects rows: those where any of its entries is not 0.
 #pragma once
 
 #include <algorithm>
@@ -18,7 +18,10 @@ template <class I, class V>
 void spread_mask(const VectorMask& mask, uint8_t* bytes, bool back) {
   const I* indices = static_cast<const I*>(mask.indices);
   const V* values = static_cast<const V*>(mask.values);
-  for (int64_t j = 0; j < mask.count; ++j) bytes[indices[j]] = !back && values[j] != V(0);
+  for (int64_t j = 0; j < mask.count; ++j) {
+    uint8_t& selected = bytes[indices[j]];
+    selected = !back && (selected || values[j] != V(0));
+  }
 }
 
 // Closes up the rows that the mask selects and gives their number.
@@ -39,8 +42,9 @@ int64_t keep_selected(const VectorMask& mask, int64_t count, void* rows_any) {
   };
   if (mask.dense) return keep([=](Row row) { return values[row] != V(0); });
   return keep([=](Row row) {
-    const I* found = std::lower_bound(indices, end, row);
-    return found != end && *found == row && values[found - indices] != V(0);
+    for (const I* found = std::lower_bound(indices, end, row); found != end && *found == row; ++found)
+      if (values[found - indices] != V(0)) return true;
+    return false;
   });
 }
 

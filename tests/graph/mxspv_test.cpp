@@ -175,6 +175,20 @@ TEST(GraphMxspv, EveryRoadOfTheMaskGivesOneResult) {
   EXPECT_EQ(3, filtered.runs());
 }
 
+TEST(GraphMxspv, ARowThatTheMaskNamesTwiceCountsByEitherValue) {
+  std::vector<int32_t> ptr = {0, 4}, idx = {0, 1, 2, 3}, value = {1, 1, 1, 1}, zero = {0};
+  std::vector<int32_t> mask_idx = {1, 1, 2, 2, 3, 3}, mask_value = {0, 2, 2, 0, 0, 0};
+  for (const int64_t nrows : {6, 10, 1000}) {  // the mask is as long as the vector, spread out, and searched
+    const Matrix m;
+    const Vector x, mask, y;
+    ozr_graph_matrix_set_csc_internal(m, nrows, 1, ptr.data(), 1, idx.data(), 1, value.data(), 1);
+    ozr_graph_vector_set_sparse_internal(x, 1, 1, zero.data(), 1, value.data(), 1);
+    ozr_graph_vector_set_sparse_internal(mask, nrows, 6, mask_idx.data(), 1, mask_value.data(), 1);
+    ASSERT_EQ(0, ozr_graph_mxv_internal(y, mask, 0, OZR_GRAPH_PLUS_TIMES_INT32, m, x, nullptr, 0, 0));
+    EXPECT_EQ((Values{{1, 1}, {2, 1}}), read(y)) << nrows;
+  }
+}
+
 TEST(GraphMxspv, MaskValuesCountByAllTheirBits) {
   std::vector<int32_t> ptr = {0, 5}, idx = {0, 1, 2, 3, 4}, zero = {0};
   std::vector<float> value = {1, 1, 1, 1, 1};

@@ -66,7 +66,7 @@ int32_t make_columns(graph_matrix_handle* a, int32_t idx_type, bool structure_on
 // A mask without entries counts as none, also when complemented.
 int32_t check_mask(const graph_vector_handle* mask, int64_t nrows) {
   if (!mask || mask->nnz == 0) return OZR_GRAPH_SUCCESS;
-  const bool dense = mask->nnz == mask->length;
+  const bool dense = mask->format == 0;
   if (mask->format < 0 || mask->length != nrows || !mask->values || (!dense && !mask->indices))
     return OZR_GRAPH_INVALID_VALUE;
   return dense || is_index_type(mask->indices.type()) ? OZR_GRAPH_SUCCESS : OZR_GRAPH_NOT_SUPPORTED;
@@ -175,7 +175,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
   VectorMask rows{};
   bool spread = false, filtered = false;
   if (mask && mask->nnz > 0) {
-    const bool dense = mask->nnz == mask->length;
+    const bool dense = mask->format == 0;
     rows = {mask->nnz, mask->indices.data(), mask->values.data(), dense,
             is_set(descriptor, &graph_descriptor::mask, complement_bit)};
     spread = !dense && space.marks && static_cast<double>(mask->nnz) <= 100.0 * static_cast<double>(terms());
