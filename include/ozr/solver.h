@@ -92,7 +92,7 @@ enum ozr_solver_param {
    * -p: the matrix is given as usual, and neighbouring rows that are p % alike are treated as blocks. */
   OZR_SOLVER_BLOCKS = 36,
   OZR_SOLVER_REFACTOR_CHANGES = 38, /* A: 1: factor again only what changed values reach; double precision */
-  OZR_SOLVER_INVERTED_BLOCKS = 42,  /* A: 1: keep inverses of the factors' diagonal blocks, in memory; real types */
+  OZR_SOLVER_INVERTED_BLOCKS = 42,  /* A: 1: keep inverses of diagonal blocks, in memory; ignored for complex types */
   OZR_SOLVER_ENGINE = 44,           /* A: an ozr_solver_engine */
   OZR_SOLVER_MEMORY_MIB = 45,       /* A: out of core, MiB of factor values in memory (0: 1024), raised if too few */
   OZR_SOLVER_FACTOR_MIB = 46,       /* out, after the analysis: MiB of one factor, rounded up */

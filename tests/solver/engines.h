@@ -44,7 +44,7 @@ std::vector<EngineCase> engine_cases(unsigned wanted = 0) {
        single_precision | partial | schur | sparse_schur | diagonals | vbsr,
        {"solver.record.factor", "solver.record.solve", "solver.record.solve_nrhs"}},
 
-      {"out of core", {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_MEMORY_MIB, 1}, {OZR_SOLVER_INVERTED_BLOCKS, !is_complex<T>}},
+      {"out of core", {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_MEMORY_MIB, 1}, {OZR_SOLVER_INVERTED_BLOCKS, 1}},
        single_precision | partial | schur | sparse_schur | diagonals | vbsr, {"solver.record.chunks", "solver.solve.file"}},
   };
   // clang-format on

@@ -54,7 +54,7 @@ void for_setups(const SolverParams& params, Body body) {
       const Threads threads(setup.threads);
       DirectSolver<I, T> s(a, record_engine(params));
       s.params[OZR_SOLVER_BLOCKS] = setup.blocks;
-      s.params[OZR_SOLVER_INVERTED_BLOCKS] = setup.inverted && !is_complex<T>;
+      s.params[OZR_SOLVER_INVERTED_BLOCKS] = setup.inverted;
       s.params[OZR_SOLVER_OUT_OF_CORE] = setup.bytes != in_core;
       for (int64_t i = 0; i < a.n(); ++i) s.perm.push_back(i / 2 % 10 == 3);
       ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);

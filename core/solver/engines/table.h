@@ -28,13 +28,13 @@ enum : unsigned {
 template <class T>
 bool offers_all(unsigned offers, const Settings& s) {
   using namespace offer;
-  if ((s.partial && s.schur) || (s.inverted_blocks && is_complex<T>)) return false;
+  if (s.partial && s.schur) return false;
   const auto when = [](bool asked, unsigned what) { return asked ? what : 0; };
   const unsigned demands = (s.out_of_core ? out_of_core : in_core) |
                            when(std::is_same_v<real_t<T>, float>, single_precision) | when(s.partial, partial) |
                            when(s.schur, schur) | when(s.sparse_schur, sparse_schur) |
                            when(s.export_diagonals, diagonals) | when(s.refactor_changes, refactor_changes) |
-                           when(s.inverted_blocks, inverted_blocks);
+                           when(s.inverted_blocks && !is_complex<T>, inverted_blocks);
   return (demands & ~offers) == 0;
 }
 
