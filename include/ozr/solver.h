@@ -149,7 +149,7 @@ enum ozr_solver_engine {
   /* The same on the calling thread alone: for programs that give a system to each of their own threads. */
   OZR_SOLVER_ENGINE_FUSED_SERIAL = 4,
   /* Schedules as the first does. For all that is out of core, the sparse Schur complement, and inverted blocks. With
-   * OZR_SOLVER_REFINEMENT = k it takes exactly k steps. */
+   * OZR_SOLVER_REFINEMENT = k it takes exactly k steps if elimination hardly made entries grow, else at most k. */
   OZR_SOLVER_ENGINE_RECORD = 5
 };
 
