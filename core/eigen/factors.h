@@ -69,7 +69,7 @@ class Factors {
   int analyse(const Triangle<V>& a) { return run(OZR_SOLVER_ANALYSE, 0, a); }
   int factor(const Triangle<V>& a, int64_t slot = 0) {
     const int error = run(OZR_SOLVER_FACTOR, slot, a);
-    perturbed_ |= params_[OZR_SOLVER_REPLACED_PIVOTS] > 0;
+    perturbed_ |= !error && params_[OZR_SOLVER_REPLACED_PIVOTS] > 0;
     return error;
   }
   int analyse_and_factor(const Triangle<V>& a) {

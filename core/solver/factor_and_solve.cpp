@@ -198,14 +198,15 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
     if (error || good || above == Rung::top) break;
     error = climb(slot, above, output);
   }
-  if (error) {
-    slot.valid = false;
-    return error;
-  }
-  const PivotCounts& counts = slot.attempt().counts();
+  slot.valid = !error;
+  PivotCounts counts = slot.attempt().counts();
+  // The first pivot that is not positive ends the factorization, and leaves the signs unknown.
+  if (error == OZR_SOLVER_NOT_DEFINITE) counts = {.replaced = 1}, signs = {};
+  else if (error) return error;
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced;
   call.params[OZR_SOLVER_POSITIVE] = signs.positive;
   call.params[OZR_SOLVER_NEGATIVE] = signs.negative;
+  if (error) return error;
   if (call.msglvl)
     ozr_serv_printf_s("Quorbex: factored on %ld threads, %ld pivots replaced, %.1f MB held\n", int64_t{data.nthreads},
                       counts.replaced, data.mem_allocated / 1048576.0);

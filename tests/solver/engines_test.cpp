@@ -232,6 +232,8 @@ TYPED_TEST(TwoBuilds, CountTheSignsOfTheEigenvalues) {
       s.give(bad);
       s.random_right_sides(1);
       EXPECT_EQ(s.run(OZR_SOLVER_FACTOR), OZR_SOLVER_NOT_DEFINITE);
+      EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 1);
+      EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE] + s.params[OZR_SOLVER_NEGATIVE], 0);
       EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_NOT_READY);
     }
     s.give(a);
