@@ -146,8 +146,11 @@ TYPED_TEST(Reductions, IndexSearch) {
       EXPECT_EQ(entry::iamin(&c.n, x.data(), &c.incx), c.smallest) << c.what << " threads=" << threads;
     }
   }
+  const int64_t one = 1;
+  EXPECT_EQ(entry::iamax(&one, static_cast<const T*>(nullptr), &one), 1);
+  EXPECT_EQ(entry::iamin(&one, static_cast<const T*>(nullptr), &one), 1);
   if constexpr (is_complex<T>) {
-    const int64_t n = 2, one = 1;
+    const int64_t n = 2;
     const T x[] = {T(5, 0), T(3, -4)};  // sums of parts count, not moduli
     EXPECT_EQ(entry::iamax(&n, x, &one), 2);
   }

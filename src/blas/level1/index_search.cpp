@@ -130,6 +130,7 @@ template <class Extreme, class T>
 int64_t search(const char* routine, ozr_in n, const T* x, ozr_in incx) {
   constexpr int64_t stack_winners = 512;
   if (*n < 1 || *incx <= 0) return 0;
+  if (*n == 1) return 1;  // x may be null
   const int64_t threads = vector_threads(*n, 2 * threshold<T>);
   if (threads <= 1) return 1 + search_slice<Extreme>(*n, x, *incx);
   int64_t on_stack[stack_winners], *winners = on_stack;
