@@ -108,17 +108,24 @@ TYPED_TEST(LapackAux, ScalingIsSharedByColumns) {
   EXPECT_EQ(a.data, expected.data);
 }
 
-TYPED_TEST(LapackAux, OverlappingCopyStaysSerial) {
+TYPED_TEST(LapackAux, CopiesBetweenMatricesThatOverlap) {
   using T = TypeParam;
   const int64_t m = 400, n = 300;
-  auto a = random_matrix<T>(m, n + 1, 1);
-  auto expected = a;
-  kernel::lacpy("A", &m, &n, expected.ptr() + m, &m, expected.ptr(), &m);
-  const Threads use(4);
-  const Road road("lapack.lacpy.columns");
-  entry::lacpy("A", &m, &n, a.ptr() + m, &m, a.ptr(), &m);
-  EXPECT_EQ(a.data, expected.data);
-  EXPECT_EQ(road.runs(), 0);
+  struct Places {
+    int64_t from, lda, to, ldb;
+  };
+  // Up, down, on columns that lie closer or farther apart, and beside each other in one matrix.
+  for (const Places& p :
+       {Places{m, m, 0, m}, {0, m, 1, m}, {3, m + 1, 0, m + 4}, {0, m + 4, 99, m}, {m, 2 * m, 0, 2 * m}})
+    for (const char* uplo : {"A", "U", "L"})
+      for (const int threads : {1, 4}) {
+        const Threads use(threads);
+        auto a = random_matrix<T>(2 * m, n + 1, 1), expected = a;
+        const auto source = a;
+        kernel::lacpy(uplo, &m, &n, source.ptr() + p.from, &p.lda, expected.ptr() + p.to, &p.ldb);
+        entry::lacpy(uplo, &m, &n, a.ptr() + p.from, &p.lda, a.ptr() + p.to, &p.ldb);
+        EXPECT_EQ(a.data, expected.data) << uplo << " from " << p.from << " to " << p.to << " on " << threads;
+      }
 }
 
 // All norms of one matrix: general, and of each triangle or trapezoid.

@@ -2,6 +2,7 @@
 // its triangles.
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <optional>
 
 #include "core/lapack/threads.h"
@@ -37,10 +38,31 @@ void on_columns(ozr_letter uplo, int64_t m, int64_t n, int64_t threads, Column c
   });
 }
 
+// Whether one matrix lies behind the other, or both are blocks of a third that share no element.
 template <class T>
-bool apart(const T* a, int64_t elements_of_a, const T* b, int64_t elements_of_b) {
+bool apart(int64_t m, int64_t n, const T* a, int64_t lda, const T* b, int64_t ldb) {
   const std::less_equal<const T*> before;
-  return before(a + elements_of_a, b) || before(b + elements_of_b, a);
+  if (before(a + (n - 1) * lda + m, b) || before(b + (n - 1) * ldb + m, a)) return true;
+  if (lda != ldb || lda < 2 * m) return false;
+  const size_t distance = std::abs(reinterpret_cast<const char*>(b) - reinterpret_cast<const char*>(a));
+  const size_t stride = lda * sizeof(T), column = m * sizeof(T), between = distance % stride;
+  return between >= column && between + column <= stride;
+}
+
+// Between matrices that overlap: first the columns that move down in memory, then the others from the last one back. So
+// all are read before anything is written there.
+template <class T>
+void copy_in_order(ozr_letter uplo, int64_t m, int64_t n, const T* a, int64_t lda, T* b, int64_t ldb) {
+  const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
+  const int64_t columns = lower ? std::min(m, n) : n;
+  const auto copy = [=](int64_t j, bool down) {
+    const int64_t first = lower ? j : 0, end = upper ? std::min(j + 1, m) : m;
+    const T* const from = a + j * lda + first;
+    T* const to = b + j * ldb + first;
+    if ((to < from) == down) std::memmove(to, from, (end - first) * sizeof(T));
+  };
+  for (int64_t j = 0; j < columns; ++j) copy(j, true);
+  for (int64_t j = columns - 1; j >= 0; --j) copy(j, false);
 }
 
 bool is_whole(ozr_letter uplo) { return !is(uplo, 'U') && !is(uplo, 'L'); }
@@ -51,8 +73,9 @@ void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, oz
   const core::DataCall call(threads_for(time_to_change<T>(*m, *n)),
                             {core::Elements::matrix(*m, *n, a, *lda), core::Elements::matrix(*m, *n, b, *ldb)});
   const int64_t threads = call.threads();
+  if (!apart(*m, *n, a, *lda, b, *ldb)) return copy_in_order(uplo, *m, *n, a, *lda, b, *ldb);
   if (threads <= 1 && is_whole(uplo) && *lda == *m && *ldb == *m) return void(std::copy_n(a, *m * *n, b));
-  if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
+  if (threads <= 1) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
   OZR_ROAD("lapack.lacpy.columns");
   on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {
     std::copy_n(a + j * *lda + rows.first, rows.count, b + j * *ldb + rows.first);
