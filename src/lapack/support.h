@@ -53,6 +53,34 @@ bool must_stop(const char* routine, int64_t step, int thread = 0) {
   return ozr_serv_progress(&thread_number, &step_number, full.data(), full.size()) & 1;
 }
 
+// The pivots of a factor, as the caller gives them: row i changed places with a row at most so far below or above it.
+// Those of two columns have a minus sign.
+struct Pivots {
+  int64_t n;
+  ozr_in rows;  // counted from 1
+  int64_t below, above = 0;
+  bool have_signs = false;
+
+  // Those of LU may be made by hand, and name any row.
+  static Pivots general(int64_t n, ozr_in rows) { return {n, rows, n, n}; }
+  static Pivots indefinite(ozr_letter uplo, int64_t n, ozr_in rows) {
+    const bool upper = is(uplo, 'U');
+    return {n, rows, upper ? 0 : n, upper ? n : 0, true};
+  }
+
+  // Others would exchange what lies outside the matrix. A factor's list that counts from 0, a common slip, may stay
+  // inside, and is told by its form: row i goes with i - 1 or a later one, and none with n.
+  bool are_sound() const {
+    bool from_zero = below > 0 && above > 0;
+    for (int64_t i = 1; i <= n; ++i) {
+      const int64_t row = have_signs ? std::abs(rows[i - 1]) : rows[i - 1];
+      if (row < 1 || row > n || row - i > below || i - row > above) return false;
+      from_zero &= i - 1 <= row && row < n;
+    }
+    return !from_zero;
+  }
+};
+
 inline char capital(ozr_letter option) { return static_cast<char>(*option & ~32); }
 
 }  // namespace ozr::lapack

@@ -55,7 +55,7 @@ TYPED_TEST(LapackAux, WrongPivotLeavesTheMatrix) {
   const int64_t rows = 50, k1 = 1, one = 1;
   std::vector<int64_t> pivots(rows, 2);
   const Threads use(4);
-  for (const auto& [n, wrong] : {std::pair<int64_t, int64_t>{300, 0}, {300, rows + 1}, {129, rows + 1}}) {
+  for (const auto& [n, wrong] : {std::pair<int64_t, int64_t>{300, 0}, {300, rows + 1}, {5, 0}}) {
     const auto a = random_matrix<TypeParam>(rows, n, 1);
     pivots[40] = wrong;
     auto b = a;
@@ -64,6 +64,13 @@ TYPED_TEST(LapackAux, WrongPivotLeavesTheMatrix) {
     EXPECT_NE(::testing::internal::GetCapturedStderr().find("Parameter 6"), std::string::npos);
     EXPECT_EQ(b.data, a.data);
   }
+}
+
+TYPED_TEST(LapackAux, ASingleColumnIsExchangedWhateverItsLeadingDimension) {
+  const int64_t one = 1, rows = 3, pivots[] = {3, 3, 3};
+  TypeParam x[] = {1, 2, 3};
+  entry::laswp(&one, x, &one, &one, &rows, pivots, &one);
+  EXPECT_EQ(x[0], TypeParam(3));
 }
 
 TYPED_TEST(LapackAux, CopiesAndSetsMatchTheKernel) {

@@ -195,6 +195,70 @@ TYPED_TEST(ColumnSolves, WrongArgumentsLeaveTheRightHandSides) {
   ::testing::internal::GetCapturedStderr();
 }
 
+// A common slip. The kernels would exchange rows outside the matrix.
+TYPED_TEST(ColumnSolves, PivotsThatCountFromZeroAreAWrongArgument) {
+  using T = TypeParam;
+  const int64_t n = 20, kl = 2, ku = 1, ld = 2 * kl + ku + 1, size = n * n;
+  const auto a0 = random_matrix<T>(n, n, 1);
+  auto a = a0, b = a0;
+  std::vector<T> work(size), second(n);
+  std::vector<int64_t> pivots(n);
+  int64_t info = 0;
+  T* const x = a.ptr();
+  const auto count_from_zero = [&] {
+    EXPECT_EQ(info, 0);
+    for (int64_t& pivot : pivots) pivot -= pivot > 0 ? 1 : -1;
+  };
+  const auto expect = [&](int64_t code) {
+    EXPECT_EQ(std::exchange(info, 0), code);
+    EXPECT_EQ(b.data, a0.data);
+  };
+  ::testing::internal::CaptureStderr();
+  for (const int64_t nrhs : {1, 3}) {
+    a = a0;
+    entry::getrf(&n, &n, x, &n, pivots.data(), &info), count_from_zero();
+    entry::getrs("N", &n, &nrhs, x, &n, pivots.data(), b.ptr(), &n, &info), expect(-6);
+    const auto factor = a;
+    entry::getri(&n, x, &n, pivots.data(), work.data(), &size, &info), expect(-4);
+    EXPECT_EQ(a.data, factor.data);
+    a = a0;
+    entry::gbtrf(&n, &n, &kl, &ku, x, &ld, pivots.data(), &info), count_from_zero();
+    entry::gbtrs("T", &n, &kl, &ku, &nrhs, x, &ld, pivots.data(), b.ptr(), &n, &info), expect(-8);
+    a = a0;
+    entry::gttrf(&n, x, x + n, x + 2 * n, second.data(), pivots.data(), &info), count_from_zero();
+    entry::gttrs("N", &n, &nrhs, x, x + n, x + 2 * n, second.data(), pivots.data(), b.ptr(), &n, &info), expect(-8);
+    for (const char* uplo : {"U", "L"}) {
+      a = a0;
+      entry::sptrf(uplo, &n, x, pivots.data(), &info), count_from_zero();
+      entry::sptrs(uplo, &n, &nrhs, x, pivots.data(), b.ptr(), &n, &info), expect(-5);
+      a = a0;
+      entry::sytrf(uplo, &n, x, &n, pivots.data(), work.data(), &size, &info), count_from_zero();
+      entry::sytrs(uplo, &n, &nrhs, x, &n, pivots.data(), b.ptr(), &n, &info), expect(-6);
+      const auto indefinite = a;
+      entry::sytri(uplo, &n, x, &n, pivots.data(), work.data(), &info), expect(-5);
+      EXPECT_EQ(a.data, indefinite.data);
+    }
+  }
+  ::testing::internal::GetCapturedStderr();
+}
+
+TYPED_TEST(ColumnSolves, TakePivotsMadeByHandAndTrianglesWithoutAny) {
+  using T = TypeParam;
+  const int64_t n = 3, one = 1, none = 0, pivots[] = {2, 3, 1};
+  const T identity[] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+  T x[] = {1, 2, 3};
+  int64_t info = 7;
+  entry::getrs("N", &n, &one, identity, &n, pivots, x, &n, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ((std::vector<T>(x, x + n)), (std::vector<T>{1, 3, 2}));
+
+  const T tiny = std::numeric_limits<real_t<T>>::denorm_min(), diagonal[] = {1, tiny, 1};
+  T b[] = {1, tiny, 3};
+  entry::gbtrs("N", &n, &none, &none, &one, diagonal, &one, nullptr, b, &n, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ((std::vector<T>(b, b + n)), (std::vector<T>{1, 1, 3}));
+}
+
 TYPED_TEST(ColumnSolves, AnEmptySystemNeedsNoArrays) {
   using T = TypeParam;
   const int64_t n = 0, nrhs = 3, ld = 1;

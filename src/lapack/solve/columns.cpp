@@ -63,6 +63,30 @@ void solve(A... arguments) {
   });
 }
 
+// The same for a factor with pivots, which stand before B.
+template <auto serial, Factor factor, int n_at, int nrhs_at, int least>
+struct SolveWithPivots {
+  const char* routine;
+
+  template <class... A>
+  void operator()(A... arguments) const {
+    constexpr int b_at = sizeof...(A) - 3;
+    std::tuple<A...> call(arguments...);
+    const int64_t n = *std::get<n_at>(call), ldb = *std::get<b_at + 1>(call), none = 0;
+    const ozr_in rows = std::get<b_at - 1>(call);
+    Pivots pivots = Pivots::general(n, rows);
+    if (factor == indefinite) pivots = Pivots::indefinite(std::get<0>(call), n, rows);
+    if (factor == band) pivots = {n, rows, nrhs_at - n_at > 1 ? *std::get<n_at + 1>(call) : 1};
+    const bool reads_them = *std::get<nrhs_at>(call) > 0 && ldb >= n && (factor != band || pivots.below > 0);
+    if (!reads_them || pivots.are_sound()) return solve<serial, factor, n_at, nrhs_at, least>(arguments...);
+
+    std::get<nrhs_at>(call) = &none;
+    std::apply(serial, call);  // reports other wrong arguments, which come first
+    using T = std::remove_pointer_t<std::tuple_element_t<b_at, decltype(call)>>;
+    if (int64_t* const info = std::get<b_at + 2>(call); *info == 0) rejected<T>(routine, *info = -b_at);
+  }
+};
+
 // The published solves are faster for some columns of small systems.
 bool has_few_elements(int64_t n, int64_t nrhs) { return nrhs > 1 && n < 16 && n * nrhs < 32; }
 
@@ -119,27 +143,29 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
 
 #define SOLVE(name, serial, factor, n_at, nrhs_at, least, ...) \
   OZR_EXPORT(void, ozr_lapack_##name, (solve<serial, factor, n_at, nrhs_at, least>), __VA_ARGS__)
+#define SOLVE_WITH_PIVOTS(name, routine, serial, factor, n_at, nrhs_at, least, ...) \
+  OZR_EXPORT(void, ozr_lapack_##name, (SolveWithPivots<serial, factor, n_at, nrhs_at, least>{routine}), __VA_ARGS__)
 #define KERNEL(name) ozr_lapack_x##name
 
 #define EXPORT(p, T)                                                                                                   \
-  SOLVE(p##getrs, getrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,   \
-        int64_t*)                                                                                                      \
+  SOLVE_WITH_PIVOTS(p##getrs, "GETRS", getrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in,  \
+                    ozr_in, T*, ozr_in, int64_t*)                                                                      \
   SOLVE(p##potrs, potrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*) \
   SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)         \
   SOLVE(p##tptrs, packed_triangle_columns<T>, triangle, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,   \
         const T*, T*, ozr_in, int64_t*)                                                                                \
-  SOLVE(p##sytrs, (full_indefinite_columns<T, KERNEL(p##sytrs), false>), indefinite, 1, 2, 2, ozr_letter, ozr_in,      \
-        ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                        \
-  SOLVE(p##sptrs, (packed_indefinite_columns<T, KERNEL(p##sptrs), false>), indefinite, 1, 2, 2, ozr_letter, ozr_in,    \
-        ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)                                                                \
-  SOLVE(p##gbtrs, gbtrs_columns<T>, band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in,       \
-        ozr_in, T*, ozr_in, int64_t*)                                                                                  \
+  SOLVE_WITH_PIVOTS(p##sytrs, "SYTRS", (full_indefinite_columns<T, KERNEL(p##sytrs), false>), indefinite, 1, 2, 2,     \
+                    ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                        \
+  SOLVE_WITH_PIVOTS(p##sptrs, "SPTRS", (packed_indefinite_columns<T, KERNEL(p##sptrs), false>), indefinite, 1, 2, 2,   \
+                    ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)                                \
+  SOLVE_WITH_PIVOTS(p##gbtrs, "GBTRS", gbtrs_columns<T>, band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in,    \
+                    const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                    \
   SOLVE(p##pbtrs, KERNEL(p##pbtrs), band, 1, 3, 1, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,   \
         int64_t*)                                                                                                      \
   SOLVE(p##tbtrs, tbtrs_columns<T>, band, 3, 5, 1, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in,         \
         const T*, ozr_in, T*, ozr_in, int64_t*)                                                                        \
-  SOLVE(p##gttrs, KERNEL(p##gttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*, const T*, \
-        ozr_in, T*, ozr_in, int64_t*)                                                                                  \
+  SOLVE_WITH_PIVOTS(p##gttrs, "GTTRS", KERNEL(p##gttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*,          \
+                    const T*, const T*, const T*, ozr_in, T*, ozr_in, int64_t*)                                        \
   SOLVE(p##dttrsb, dttrsb_columns<T>, band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*, T*,     \
         ozr_in, int64_t*)                                                                                              \
   OZR_EXPORT(void, ozr_lapack_##p##dttrfb, dttrfb<T>, ozr_in, T*, T*, T*, int64_t*)
@@ -152,10 +178,10 @@ OZR_FOR_REAL(EXPORT_REAL)
 #define EXPORT_COMPLEX(p, T)                                                                                           \
   SOLVE(p##pttrs, KERNEL(p##pttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const T*, T*, ozr_in, \
         int64_t*)                                                                                                      \
-  SOLVE(p##hetrs, (full_indefinite_columns<T, KERNEL(p##hetrs), true>), indefinite, 1, 2, 2, ozr_letter, ozr_in,       \
-        ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                        \
-  SOLVE(p##hptrs, (packed_indefinite_columns<T, KERNEL(p##hptrs), true>), indefinite, 1, 2, 2, ozr_letter, ozr_in,     \
-        ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)
+  SOLVE_WITH_PIVOTS(p##hetrs, "HETRS", (full_indefinite_columns<T, KERNEL(p##hetrs), true>), indefinite, 1, 2, 2,      \
+                    ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                        \
+  SOLVE_WITH_PIVOTS(p##hptrs, "HPTRS", (packed_indefinite_columns<T, KERNEL(p##hptrs), true>), indefinite, 1, 2, 2,    \
+                    ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
 }  // namespace ozr::lapack

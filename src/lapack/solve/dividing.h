@@ -94,8 +94,9 @@ void gbtrs_columns(ozr_letter trans, ozr_in n, ozr_in kl, ozr_in ku, ozr_in nrhs
     T* const x = b + j * *ldb;
     const char op = capital(trans);
     if (op != 'N') triangle.solve(op, x);
-    for (int64_t step = 0; step < *n - 1; ++step) {
-      const int64_t k = op == 'N' ? step : *n - 2 - step, end = std::min(*n, k + 1 + *kl);
+    const int64_t steps = *kl > 0 ? *n - 1 : 0;  // a triangle needs no pivots
+    for (int64_t step = 0; step < steps; ++step) {
+      const int64_t k = op == 'N' ? step : steps - 1 - step, end = std::min(*n, k + 1 + *kl);
       const T* const column = triangle.columns(k);
       if (op == 'N') std::swap(x[k], x[ipiv[k] - 1]);
       for (int64_t i = k + 1; i < end; ++i) {

@@ -113,8 +113,10 @@ template <class T>
 void sytri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, int64_t* info) {
   // The kernel does half as many operations, but waits for memory; the complex one is slow.
   const bool worth = is_complex<T> ? *n >= 28 : *n >= 400 && ozr_serv_get_max_threads() > 1;
+  const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && *lda >= *n;
+  if (sound && !Pivots::indefinite(uplo, *n, ipiv).are_sound()) return void(rejected<T>("SYTRI", *info = -5));
   const double order = static_cast<double>(*n);
-  if (worth && (is(uplo, 'U') || is(uplo, 'L')) && *lda >= *n) {
+  if (worth && sound) {
     const LocalThreads alone(
         threads_for(microseconds_for<T>(order * order * order, 45'000), {.late = 100, .regions = 6}) <= 1 ? 1 : 0);
     const IndefiniteInverse<T> inverse(is(uplo, 'U'), *n, a, *lda);

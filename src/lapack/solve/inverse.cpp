@@ -89,7 +89,9 @@ void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64
   // From this order on blocks are up to four times as fast, also on a single thread.
   constexpr int64_t smallest = 8, block = 192;
   constexpr double swaps_a_microsecond = 3300;
-  const WorkArray<T> lower(*n >= smallest && *lda >= *n && *lwork >= *n ? *n * block : -1);
+  const bool sound = *lda >= *n && *lwork >= *n;
+  if (sound && !Pivots::general(*n, ipiv).are_sound()) return void(rejected<T>("GETRI", *info = -4));
+  const WorkArray<T> lower(sound && *n >= smallest ? *n * block : -1);
   // The kernel also answers wrong arguments and questions for the workspace.
   if (!lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
   OZR_ROAD("lapack.getri.blocks");
