@@ -11,14 +11,15 @@
 
 namespace ozr::test {
 
+// Not by a distribution of the standard library, whose numbers change with its version.
 template <class T>
 T random_value(std::mt19937_64& generator) {
-  std::uniform_real_distribution<real_t<T>> part(-1, 1);
+  const auto part = [&generator] { return real_t<T>(generator()) * real_t<T>(0x1p-63) - 1; };
   if constexpr (is_complex<T>) {
-    const auto re = part(generator);
-    return T(re, part(generator));
+    const auto re = part();
+    return T(re, part());
   } else {
-    return part(generator);
+    return part();
   }
 }
 
