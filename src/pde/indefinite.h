@@ -46,7 +46,7 @@ template <class V, class Chain>
   for (int64_t k = last;; --k) {
     const V right = chain.right(k);
     chain.set(k, u);
-    if (k == first) break;
+    if (k <= first) break;
     const V said = (diagonal(k) * u - chain.coupling(k) * beyond - right) / (V{} + chain.coupling(k - 1));
     beyond = u;
     u = points[k - 1].a == 0 ? said : points[k - 1].a * u + points[k - 1].s;
