@@ -60,9 +60,10 @@ struct Pivots {
   ozr_in rows;  // counted from 1
   int64_t below, above = 0;
   bool have_signs = false;
+  int64_t last = n;
 
-  // Those of LU may be made by hand, and name any row.
-  static Pivots general(int64_t n, ozr_in rows) { return {n, rows, n, n}; }
+  // Those of LU may be made by hand, and name any row up to the last, which lies beyond n for a tall matrix.
+  static Pivots general(int64_t n, ozr_in rows, int64_t last) { return {n, rows, last, n, false, last}; }
   static Pivots indefinite(ozr_letter uplo, int64_t n, ozr_in rows) {
     const bool upper = is(uplo, 'U');
     return {n, rows, upper ? 0 : n, upper ? n : 0, true};
@@ -74,7 +75,7 @@ struct Pivots {
     bool from_zero = below > 0 && above > 0;
     for (int64_t i = 1; i <= n; ++i) {
       const int64_t row = have_signs ? std::abs(rows[i - 1]) : rows[i - 1];
-      if (row < 1 || row > n || row - i > below || i - row > above) return false;
+      if (row < 1 || row > last || row - i > below || i - row > above) return false;
       from_zero &= i - 1 <= row && row < n;
     }
     return !from_zero;

@@ -242,7 +242,7 @@ TYPED_TEST(ColumnSolves, PivotsThatCountFromZeroAreAWrongArgument) {
   ::testing::internal::GetCapturedStderr();
 }
 
-TYPED_TEST(ColumnSolves, TakePivotsMadeByHandAndTrianglesWithoutAny) {
+TYPED_TEST(ColumnSolves, TakePivotsOfTallMatricesAndThoseMadeByHandAndTrianglesWithoutAny) {
   using T = TypeParam;
   const int64_t n = 3, one = 1, none = 0, pivots[] = {2, 3, 1};
   const T identity[] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
@@ -251,6 +251,12 @@ TYPED_TEST(ColumnSolves, TakePivotsMadeByHandAndTrianglesWithoutAny) {
   entry::getrs("N", &n, &one, identity, &n, pivots, x, &n, &info);
   EXPECT_EQ(info, 0);
   EXPECT_EQ((std::vector<T>(x, x + n)), (std::vector<T>{1, 3, 2}));
+
+  const int64_t columns = 2, nrhs = 2, in_third_row[] = {3, 3};
+  T tall[] = {1, 2, 3, 4, 5, 6};
+  entry::getrs("N", &columns, &nrhs, identity, &n, in_third_row, tall, &n, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ((std::vector<T>(tall, tall + 6)), (std::vector<T>{3, 1, 2, 6, 4, 5}));
 
   const T tiny = std::numeric_limits<real_t<T>>::denorm_min(), diagonal[] = {1, tiny, 1};
   T b[] = {1, tiny, 3};

@@ -74,7 +74,7 @@ struct SolveWithPivots {
     std::tuple<A...> call(arguments...);
     const int64_t n = *std::get<n_at>(call), ldb = *std::get<b_at + 1>(call), none = 0;
     const ozr_in rows = std::get<b_at - 1>(call);
-    Pivots pivots = Pivots::general(n, rows);
+    Pivots pivots = Pivots::general(n, rows, ldb);
     if (factor == indefinite) pivots = Pivots::indefinite(std::get<0>(call), n, rows);
     if (factor == band) pivots = {n, rows, nrhs_at - n_at > 1 ? *std::get<n_at + 1>(call) : 1};
     const bool reads_them = *std::get<nrhs_at>(call) > 0 && ldb >= n && (factor != band || pivots.below > 0);

@@ -90,7 +90,7 @@ void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64
   constexpr int64_t smallest = 8, block = 192;
   constexpr double swaps_a_microsecond = 3300;
   const bool sound = *lda >= *n && *lwork >= *n;
-  if (sound && !Pivots::general(*n, ipiv).are_sound()) return void(rejected<T>("GETRI", *info = -4));
+  if (sound && !Pivots::general(*n, ipiv, *n).are_sound()) return void(rejected<T>("GETRI", *info = -4));
   const WorkArray<T> lower(sound && *n >= smallest ? *n * block : -1);
   // The kernel also answers wrong arguments and questions for the workspace.
   if (!lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
