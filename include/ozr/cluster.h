@@ -17,7 +17,8 @@
  *   memory. Larger systems of that kind, such as some flows with strong wind or long chains of equations, end in
  *   OZR_SOLVER_POOR_SOLUTION.
  * - To keep them few, the matrix is scaled at once, also if OZR_SOLVER_MATCHING is negative.
- * - The engines of one machine are not offered, nor OZR_SOLVER_REFACTOR_CHANGES, _INVERTED_BLOCKS, _ITERATE, _EXPORT.
+ * - The engines of one machine are not offered, nor OZR_SOLVER_REFACTOR_CHANGES, _ITERATE and _EXPORT, nor for real
+ *   types _INVERTED_BLOCKS.
  * The library never starts or ends MPI. It reaches it through libozr_mpi.so, which is built where MPI is installed. */
 #ifndef OZR_CLUSTER_H
 #define OZR_CLUSTER_H
