@@ -64,10 +64,12 @@ class BandLu {
     const int64_t first = behind(k) + piece * strip_;
     apply(k, first, std::min(first + strip_, reach_[k % 2]), area(3 + rank));
   }
-  // Pivots count from the first row of their panel until all is done.
+  // Pivots count from the first row of their panel until all is done. Once a column has a NaN, its panel may have found
+  // them below the band, where solves don't look for any.
   void finish() {
     for (int64_t k = 0; k < count(); ++k)
-      for (int64_t i = block(k).first; i < block(k).end(); ++i) pivots_[i] += block(k).first;
+      for (int64_t i = block(k).first; i < block(k).end(); ++i)
+        pivots_[i] = std::min(pivots_[i] + block(k).first, i + 1 + a_.kl);
   }
 
  private:

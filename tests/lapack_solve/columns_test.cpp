@@ -242,6 +242,28 @@ TYPED_TEST(ColumnSolves, PivotsThatCountFromZeroAreAWrongArgument) {
   ::testing::internal::GetCapturedStderr();
 }
 
+// The NaN is there to be seen: neither factorization nor solve may call it an error, and leave B as it was.
+TYPED_TEST(ColumnSolves, BandsWithNaNOrOverflowGiveNaN) {
+  using T = TypeParam;
+  const int64_t n = 300, kl = 130, ku = 40, nrhs = 2;
+  for (const real_t<T> element : {std::numeric_limits<real_t<T>>::quiet_NaN(), std::numeric_limits<real_t<T>>::max()})
+    for (const int threads : {1, 4}) {
+      const Threads use(threads);
+      auto a = random_banded<T>(n, n, kl, ku, 1);
+      for (int64_t i = n / 2; i < n / 2 + 3; ++i) a(i, n / 2) = a(i, n / 2 + 1) = element;
+      auto ab = banded(a, kl, ku, 2 * kl + ku + 1);
+      auto b = random_matrix<T>(n, nrhs, 2);
+      std::vector<int64_t> pivots(n);
+      int64_t info = 7;
+      entry::gbtrf(&n, &n, &kl, &ku, ab.ptr(), &ab.ld, pivots.data(), &info);
+      EXPECT_EQ(info, 0);
+      for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(pivots[i] > i && pivots[i] <= std::min(n, i + 1 + kl)) << i;
+      entry::gbtrs("N", &n, &kl, &ku, &nrhs, ab.ptr(), &ab.ld, pivots.data(), b.ptr(), &n, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_FALSE(std::isfinite(std::abs(b(0, 0))));
+    }
+}
+
 TYPED_TEST(ColumnSolves, TakePivotsOfTallMatricesAndThoseMadeByHandAndTrianglesWithoutAny) {
   using T = TypeParam;
   const int64_t n = 3, one = 1, none = 0, pivots[] = {2, 3, 1};
