@@ -279,6 +279,9 @@ TYPED_TEST(ColumnSolves, TakePivotsOfTallMatricesAndThoseMadeByHandAndTrianglesW
   entry::getrs("N", &columns, &nrhs, identity, &n, in_third_row, tall, &n, &info);
   EXPECT_EQ(info, 0);
   EXPECT_EQ((std::vector<T>(tall, tall + 6)), (std::vector<T>{3, 1, 2, 6, 4, 5}));
+  entry::getrs("N", &columns, &one, identity, &n, in_third_row, tall, &columns, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ((std::vector<T>(tall, tall + 6)), (std::vector<T>{2, 3, 1, 6, 4, 5}));
 
   const T tiny = std::numeric_limits<real_t<T>>::denorm_min(), diagonal[] = {1, tiny, 1};
   T b[] = {1, tiny, 3};

@@ -72,12 +72,16 @@ struct SolveWithPivots {
   void operator()(A... arguments) const {
     constexpr int b_at = sizeof...(A) - 3;
     std::tuple<A...> call(arguments...);
-    const int64_t n = *std::get<n_at>(call), ldb = *std::get<b_at + 1>(call), none = 0;
+    const int64_t n = *std::get<n_at>(call), nrhs = *std::get<nrhs_at>(call), ldb = *std::get<b_at + 1>(call), none = 0;
     const ozr_in rows = std::get<b_at - 1>(call);
-    Pivots pivots = Pivots::general(n, rows, ldb);
-    if (factor == indefinite) pivots = Pivots::indefinite(std::get<0>(call), n, rows);
-    if (factor == band) pivots = {n, rows, nrhs_at - n_at > 1 ? *std::get<n_at + 1>(call) : 1};
-    const bool reads_them = *std::get<nrhs_at>(call) > 0 && ldb >= n && (factor != band || pivots.below > 0);
+    Pivots pivots = factor == indefinite ? Pivots::indefinite(std::get<0>(call), n, rows)
+                                         : Pivots{n, rows, nrhs_at - n_at > 1 ? *std::get<n_at + 1>(call) : 1};
+    if constexpr (factor == full) {
+      // A single column may be longer than its leading dimension tells: as long as those of a tall factor.
+      const int64_t lda = *std::get<b_at - 2>(call);
+      pivots = Pivots::general(n, rows, nrhs == 1 ? std::max(lda, ldb) : ldb);
+    }
+    const bool reads_them = nrhs > 0 && ldb >= n && (factor != band || pivots.below > 0);
     if (!reads_them || pivots.are_sound()) return solve<serial, factor, n_at, nrhs_at, least>(arguments...);
 
     std::get<nrhs_at>(call) = &none;
