@@ -15,9 +15,12 @@ file(RELATIVE_PATH headers_from_libraries ${CMAKE_INSTALL_FULL_LIBDIR} ${CMAKE_I
 configure_file(cmake/ozr.pc.in ${generated}/ozr.pc @ONLY)
 install(FILES ${generated}/ozr.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 
-install(EXPORT ozr NAMESPACE ozr:: FILE ozr-config.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/ozr)
+# The targets have a file of their own, which takes all ozr-targets-*.cmake for its parts.
+install(EXPORT ozr NAMESPACE ozr:: FILE ozr-targets.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/ozr)
+file(WRITE ${generated}/ozr-config.cmake [[include("${CMAKE_CURRENT_LIST_DIR}/ozr-targets.cmake")]] "\n")
 write_basic_package_version_file(${generated}/ozr-config-version.cmake COMPATIBILITY SameMajorVersion)
-install(FILES ${generated}/ozr-config-version.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/ozr)
+install(FILES ${generated}/ozr-config.cmake ${generated}/ozr-config-version.cmake
+        DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/ozr)
 
 # The core contains the published BLAS/LAPACK, whose licence asks for its notice. The package has the one that fits.
 find_file(PUBLISHED_BLAS_NOTICE copyright PATHS /usr/share/doc/libopenblas64-pthread-dev NO_DEFAULT_PATH
