@@ -44,6 +44,7 @@ struct Findings {
   bool exact_s = false;   // without the errors of the factor
   double worst_row = 0;   // what solutions left of one
 
+  bool lacks_signs() const { return signs && *signs != Signs::right; }
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
 
@@ -130,6 +131,7 @@ struct Slot : Allocated {
   int64_t columns_of_b = 0;
   // After new analyses for `renewed`.
   typename Verdict<real_t<T>>::Incurable incurable;
+  bool lacked_signs = false;            // with the last values, in spite of such an analysis
   uint64_t fingerprint = 0;             // of the values of A, once there was need of it
   bool valid = false;                   // `attempt` has a factor, or can make it again
   Rung tried = Rung::asked;             // the highest for these values

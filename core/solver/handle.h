@@ -104,6 +104,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int judge_factor(Attempt& attempt, Rung above, bool& good, bool& has_signs);
   int try_factor(Attempt& attempt);
   static int try_signs(Attempt& attempt);
+  int check_signs(Attempt& attempt) const;
 
   uint64_t fingerprint_ = 0;  // of the user's pattern
   Array<Slot*> slots_;

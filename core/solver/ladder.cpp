@@ -3,7 +3,7 @@
 //
 //   attempt    is made
 //   asked      first. Diagonal matrices have no other, and definite ones only `wider`, if an S loses its digits
-//   renewed    if pivots or growth are doubtful, and the settings, or values unlike the analysed ones, may be why
+//   renewed    if pivots, signs or growth are doubtful, and settings, or values unlike the analysed ones, may be why
 //   wider      next in single precision, and nothing after it
 //   pivoting   next in double precision, unless the matrix is known to be singular
 //   matched    last, if the pivoting engine replaced pivots that may be hidden between small entries, or gave up
@@ -14,6 +14,7 @@
 //   wanted              call      judged by
 //   Schur complement    factors   S v, for a random v, and whether there is one (make_schur_exact)
 //   signs, diagonals    factors   its pivots: none may be doubtful if the next attempt has better ones (judge_factor)
+//   signs               factors   a trial, where pivots without a doubt may be wrong all the same (check_signs)
 //   a solution          solves    what it leaves of b, in all and in each row, after refinement (judge)
 //   a stage             solves    the digits that its corrections reach (solve_stage)
 //   the last stage      solves    and what all of them may have lost together (stage_errors.cpp)
@@ -52,7 +53,8 @@ Rung Solver<I, T>::next(Slot& slot, bool whole) const {
       return hides_pivots(best) ? Rung::matched : Rung::top;
   }
   if (slot.tried >= Rung::wider) return Rung::top;
-  if (Rule::doubt(best.counts()) == Doubt::half && may_need_analysis(slot)) return Rung::renewed;
+  const bool lacks_signs = best.findings.lacks_signs() && !slot.lacked_signs;
+  if ((Rule::doubt(best.counts()) == Doubt::half || lacks_signs) && may_need_analysis(slot)) return Rung::renewed;
   return !may_go_on ? Rung::top : is_single ? Rung::wider : Rung::pivoting;
 }
 
@@ -262,7 +264,7 @@ int Solver<I, T>::factor(Attempt& attempt, double largest, const Output& output,
   own.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
   if (largest == 0) largest = 1;
   attempt.factor.tolerance = replacement<T> * largest;
-  attempt.factor.lost = std::pow(Rule::eps, 0.8) * largest;
+  attempt.factor.lost = Rule::lost_pivot * largest;
   const EngineOf maker = analysis.is_diagonal() ? EngineOf::analysis : row_of(attempt.rung).engine;
   if (!attempt.engine)
     attempt.engine = maker == EngineOf::analysis ? analysis.make_engine(attempt.slot)
@@ -382,16 +384,28 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung above, bool& good, bool& h
   // Signs and diagonals come from the pivots themselves. Of a symmetric type only `renewed` has better ones.
   const bool can_improve = method.has_d() ? above == Rung::renewed : above != Rung::top;
   const Doubt doubt = Rule::doubt(counts);
-  if (can_improve && has_signs) good &= doubt < Doubt::half;
+  const bool lacks_signs = doubt == Doubt::half || attempt.findings.lacks_signs();
+  if (can_improve && has_signs) good &= !lacks_signs;
   if (can_improve && s.export_diagonals) good &= doubt < Doubt::unrefined;  // nobody refines these
   if (!method.has_d()) good &= std::isfinite(counts.growth);
-  if (has_signs && method.has_d() && doubt == Doubt::half) {
+  if (has_signs && method.has_d() && lacks_signs) {
     has_signs = false;
     if (!good || s.schur || s.partial) return OZR_SOLVER_SUCCESS;
     if (const int error = try_signs(attempt)) return error;
     has_signs = attempt.findings.signs == Signs::right;
   }
   return OZR_SOLVER_SUCCESS;
+}
+
+// Pivots without a doubt may still be nothing but rounding errors: beside entries that grew, or where those of the
+// attempt below were. Not in single precision, where most matrices would need the trial.
+template <class I, class T>
+int Solver<I, T>::check_signs(Attempt& attempt) const {
+  const PivotCounts& counts = attempt.counts();
+  const bool has_signs = attempt.data().method().has_d() && data.settings.type != OZR_SOLVER_COMPLEX_SYMMETRIC;
+  const bool may_hide = attempt.rung > Rung::asked || Rule::may_hide_signs(counts.growth);
+  if (is_single || !has_signs || !may_hide || Rule::doubt(counts) == Doubt::half) return OZR_SOLVER_SUCCESS;
+  return try_signs(attempt);
 }
 
 template <class I, class T>
@@ -425,6 +439,7 @@ int Solver<I, T>::try_factor(Attempt& attempt) {
   template int Solver<I, T>::make_ready(Slot&, const Output&);                             \
   template int Solver<I, T>::factor(Attempt&, double, const Output&, const SolveCall<T>*); \
   template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                   \
+  template int Solver<I, T>::check_signs(Attempt&) const;                                  \
   template int Solver<I, T>::make_schur_exact(Attempt&, const Exports<I, T>&);             \
   template int Solver<I, T>::try_factor(Attempt&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

@@ -57,7 +57,9 @@ enum ozr_solver_phase {
  * (out). All others are ignored. Where a given order, 1 x 1 pivots, no matching or values unlike the analysed ones
  * leave a matrix without good pivots, its factor comes from a new analysis with the solver's own choices. Later
  * factorizations begin with that one. Some Schur complements, and solutions of a few systems near to singular ones,
- * come from LU, which counts no eigenvalues. Where their signs are unknown, the call says 0 of each. */
+ * come from LU, which counts no eigenvalues. Where signs are unknown, as those of eigenvalues that are as small as
+ * rounding errors, the call says 0 of each. Rarely, but more often in single precision, such a one is counted with the
+ * wrong sign. */
 enum ozr_solver_param {
   OZR_SOLVER_IN_PLACE = 5,    /* S: nonzero: the solution replaces b, and x is not used */
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */

@@ -875,6 +875,55 @@ TEST(Entry, GivesNoCountOfEigenvaluesThatIsOnlyRounding) {
   }
 }
 
+// An interior-point method hands out k tasks to k persons: [-D A^T; A delta I], where `spread` parts what is chosen
+// from the rest. It has k^2 negative eigenvalues, and 2k positive ones.
+template <class T>
+SparseSystem<T> assignment(int type, int64_t k, double spread, double delta, std::mt19937_64& generator) {
+  const int64_t pairs = k * k;
+  SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(pairs + 2 * k)};
+  for (int64_t i = 0; i < pairs; ++i) {
+    const int64_t person = i / k, task = i % k;
+    const bool chosen = person == task || person == (task + 1) % k;
+    a.set(i, i, -(1 + 0.5 * random_value<double>(generator)) * (chosen ? 1 / spread : spread));
+    for (const int64_t row : {pairs + person, pairs + k + task}) a.rows[i][row] = a.rows[row][i] = 1;
+  }
+  for (int64_t i = pairs; i < a.n(); ++i) a.set(i, i, delta);
+  return a;
+}
+
+// Beside entries that grew, pivots that were large enough to be kept were nothing but rounding errors.
+TYPED_TEST(Entry, CountsNoRoundingErrorsInLateSteps) {
+  using T = typename TypeParam::Element;
+  if (std::is_same_v<real_t<T>, float>) return;  // there such counts are only likely
+  const SolverParams settings[] = {{},
+                                   {{OZR_SOLVER_OUT_OF_CORE, 1}},
+                                   {{OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_X}},
+                                   {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}},
+                                   {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}}};
+  for (const SolverParams& asked : settings) {
+    int known = 0, all = 0;
+    for (const int64_t k : {3, 12}) {
+      std::mt19937_64 generator(1);
+      const auto step = [&](double spread) { return assignment<T>(solver_types<T>()[1], k, spread, 1e-10, generator); };
+      DirectSolver<typename TypeParam::Index, T> s(step(1), asked);
+      s.perm.assign(s.n, 0), s.perm[0] = s.perm[k + 2] = 1;
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+      for (double spread = 10; spread < 1e9; spread *= 10, ++all) {
+        s.give(step(spread));
+        ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+        const int64_t positive = s.params[OZR_SOLVER_POSITIVE], negative = s.params[OZR_SOLVER_NEGATIVE];
+        if (positive + negative == 0) continue;
+        ++known;
+        const int64_t marked = s.params[OZR_SOLVER_SCHUR] == OZR_SOLVER_SCHUR_ONLY ? 2 : 0;
+        EXPECT_EQ(std::pair(positive, negative), std::pair(2 * k, k * k - marked))
+            << "k " << k << ", spread " << spread << ", setting " << &asked - settings;
+      }
+    }
+    EXPECT_GE(known, 0.8 * all) << "setting " << &asked - settings;
+  }
+}
+
 // The dense row for the sum has no good pivot below it, but it doesn't need one.
 TEST(Entry, FindsTheDistributionOfAMarkovChainAtTheFirstAttempt) {
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};

@@ -41,6 +41,12 @@ void fill_with_random(Array<T>& x) {
   for (T& value : x) value = real_t<T>(generator() * 2.0 / generator.max() - 1);
 }
 
+template <class I, class T>
+void clear_marks(const SolverData<I>& data, Array<T>& x) {
+  for (int64_t i = 0; i < data.order; ++i)
+    if (data.row_marks[i]) x[i] = 0;
+}
+
 // The marked rows of one vector that is random in the units of B, and of the same in those of A.
 template <class I, class T>
 bool fill_marked(const System<I, T>& system, int64_t count, Array<T>& x) {
@@ -73,6 +79,16 @@ int multiply_by_schur(const System<I, T>& system, int64_t columns, Array<T>& x, 
   return system.engine.solve({.stage = Stage::forward, .nrhs = columns, .b = product.data(), .x = result.data()});
 }
 
+// op(A11) x = b, where A11 are the rows without a mark by themselves. b is lost.
+template <class I, class T>
+int solve_others(const System<I, T>& system, Array<T>& b, Array<T>& x) {
+  clear_marks(system.data, b);
+  if (const int error = system.engine.solve({system.op, Stage::forward, 1, b.data(), x.data()})) return error;
+  clear_marks(system.data, x);
+  std::swap(b, x);
+  return system.engine.solve({system.op, Stage::backward, 1, b.data(), x.data()});
+}
+
 // A null vector of op(A11), the rows without a mark by themselves, if it may have one. The factor is that of A11 + E,
 // with rounding errors in E. So v - (A11 + E)^-1 A11 v leaves a null space as it is, and next to nothing of all else.
 template <class I, class T>
@@ -82,20 +98,12 @@ int find_null_vector(const System<I, T>& system, Array<T>& v, bool& found) {
   Array<T> from, to;
   if (!v.take(data, data.order) || !from.take(data, data.order) || !to.take(data, data.order))
     return OZR_SOLVER_NO_MEMORY;
-  const auto clear_marks = [&](Array<T>& x) {
-    for (int64_t i = 0; i < data.order; ++i)
-      if (data.row_marks[i]) x[i] = 0;
-  };
   fill_with_random(v);
-  clear_marks(v);
+  clear_marks(data, v);
   found = true;
   for (int step = 0; found && step < steps; ++step) {
-    if (!multiply_exactly(data, system.values, system.op, v.data(), to.data(), 1)) return OZR_SOLVER_NO_MEMORY;
-    for (const Stage stage : {Stage::forward, Stage::backward}) {
-      clear_marks(to);
-      std::swap(from, to);
-      if (const int error = system.engine.solve({system.op, stage, 1, from.data(), to.data()})) return error;
-    }
+    if (!multiply_exactly(data, system.values, system.op, v.data(), from.data(), 1)) return OZR_SOLVER_NO_MEMORY;
+    if (const int error = solve_others(system, from, to)) return error;
     Largest left;
     for (int64_t i = 0; i < data.order; ++i) left.add(size_of(v[i] -= to[i]));
     found = !(left.value < (step == 0 ? 1e-8 : 0.01));
@@ -304,10 +312,14 @@ int try_signs(const System<I, T>& system, Signs& signs) {
   if (!error_left.take(data, data.order) || !product.take(data, data.order) || !correction.take(data, data.order))
     return OZR_SOLVER_NO_MEMORY;
   fill_with_random(error_left);
+  const bool only_others = data.settings.schur == OZR_SOLVER_SCHUR_ONLY;  // S has no pivots
+  if (only_others) clear_marks(data, error_left);
   const double small = 1e-5 / std::sqrt(data.order);
   for (double before = INFINITY;;) {  // the first product may bring out a part that was small
     system.multiply(error_left.data(), product.data());
-    if (const int error = system.solve(1, product.data(), correction.data())) return error;
+    if (const int error = only_others ? solve_others(system, product, correction)
+                                      : system.solve(1, product.data(), correction.data()))
+      return error;
     Largest left, corrected;
     for (int64_t i = 0; i < data.order; ++i) {
       corrected.add(size_of(correction[i]));

@@ -80,6 +80,10 @@ struct Verdict {
   // are uneven.
 
   static constexpr bool grew_too_much(double growth) { return growth * growth * eps > 0.25; }
+  // Smaller pivots beside the largest entry of B may be nothing but rounding errors, and are replaced. Where entries
+  // grew, larger ones may be, too.
+  inline static const double lost_pivot = std::pow(eps, 0.8);
+  static bool may_hide_signs(double growth) { return growth * eps > lost_pivot; }
   static Doubt doubt(const PivotCounts& factor, double unevenness = 1) {
     const double growth = factor.growth, in_a = growth * unevenness;
     return factor.replaced > 0 || grew_too_much(growth)             ? Doubt::half
