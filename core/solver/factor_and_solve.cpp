@@ -294,11 +294,22 @@ int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& 
     if (*done) return *done;
     demand.most_steps = 0;
   }
-  const int error = refine(system, norms, solve.nrhs, solve.b, solve.x, demand, refined);
+  const auto refine_and_judge = [&] {
+    const int error = refine(system, norms, solve.nrhs, solve.b, solve.x, demand, refined);
+    // A better factor may leave an equation more digits than half.
+    const bool lacks_a_row = refined.worst_row > Rule::allowed(Purpose::limited_solution, false);
+    return !error && limited && !last && lacks_a_row ? int{OZR_SOLVER_POOR_SOLUTION} : error;
+  };
+  int error = refine_and_judge();
+  // Who allows few steps wants to save time, and another factor takes far more of it.
+  constexpr int64_t few = 3;
+  if (error == OZR_SOLVER_POOR_SOLUTION && asked != 0 && !last && refined.steps < few) {
+    demand.most_steps = few - refined.steps;
+    refined = {.steps = refined.steps};
+    error = refine_and_judge();
+  }
   solving.call.params[OZR_SOLVER_STEPS_TAKEN] += refined.steps;
   attempt.findings.worst_row = std::max(attempt.findings.worst_row, refined.worst_row);
-  if (!error && limited && !last && refined.worst_row > Rule::allowed(Purpose::limited_solution, false))
-    return OZR_SOLVER_POOR_SOLUTION;  // a better factor may leave an equation more digits than half
   return error;
 }
 

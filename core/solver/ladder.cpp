@@ -24,10 +24,11 @@
 // the factor needs stages without them, so a sound factor keeps an S with half of its digits. Signs are those of the
 // last attempt that was sure of them.
 //
-// While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. At the top,
-// and before a dear attempt (is_dear), a solve tries GMRES, and fewer digits do (Verdict::allowed). At the top single
-// rows may lose more. What is still poor gives OZR_SOLVER_POOR_SOLUTION, but signs that are not sure are given as 0.
-// Where neither pivots nor growth nor scales leave a doubt, nothing is measured, unless the solution is to be refined.
+// While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. A few steps
+// of refinement come before the next attempt even if the user allows none. At the top, and before a dear attempt
+// (is_dear), a solve tries GMRES, and fewer digits do (Verdict::allowed). At the top single rows may lose more. What is
+// still poor gives OZR_SOLVER_POOR_SOLUTION, but signs that are not sure are given as 0. Where neither pivots nor
+// growth nor scales leave a doubt, nothing is measured, unless the solution is to be refined.
 #include <cmath>
 
 #include "common/road.h"

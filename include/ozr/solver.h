@@ -64,9 +64,10 @@ enum ozr_solver_param {
   OZR_SOLVER_IN_PLACE = 5,    /* S: nonzero: the solution replaces b, and x is not used */
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */
   /* S: 0 refines until the backward error is near that of rounding, else the solution is poor. k > 0 allows at most k
-   * steps, and negative none. Then a solution counts as poor only if half of its digits are wrong: if the backward
+   * steps, and negative none, but up to three are taken before the matrix is factored again for better pivots, which
+   * takes far longer. With such a limit a solution counts as poor only if half of its digits are wrong: if the backward
    * error is above 1.5e-8, or in single precision 3.5e-4. General types in memory rarely come near that, as they are
-   * factored again with better pivots before. */
+   * refined or factored again before. */
   OZR_SOLVER_REFINEMENT = 7,
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
   OZR_SOLVER_MATCHING = 12,        /* A: negative: no large entries move to the diagonal, and only a second
@@ -151,7 +152,7 @@ enum ozr_solver_engine {
   /* The same on the calling thread alone: for programs that give a system to each of their own threads. */
   OZR_SOLVER_ENGINE_FUSED_SERIAL = 4,
   /* Schedules as the first does. For all that is out of core, the sparse Schur complement, and inverted blocks. With
-   * OZR_SOLVER_REFINEMENT = k it takes exactly k steps if elimination hardly made entries grow, else at most k. */
+   * OZR_SOLVER_REFINEMENT = k it takes exactly k steps if elimination hardly made entries grow, else as the others. */
   OZR_SOLVER_ENGINE_RECORD = 5
 };
 

@@ -924,6 +924,31 @@ TYPED_TEST(Entry, CountsNoRoundingErrorsInLateSteps) {
   }
 }
 
+// Who allows no steps of refinement wants to save time.
+TYPED_TEST(Entry, FewStepsComeBeforeAnotherFactorization) {
+  using T = typename TypeParam::Element;
+  const bool single = std::is_same_v<real_t<T>, float>;
+  for (const int type : solver_types<T>())
+    for (const int allowed : {-1, 1}) {
+      std::mt19937_64 generator(1);
+      SparseSystem<T> a = assignment<T>(type, 8, 1, 1, generator);
+      if (a.definite()) continue;
+      DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_REFINEMENT, allowed}, {OZR_SOLVER_IN_PLACE, 1}});
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+      a = assignment<T>(type, 8, single ? 30 : 1000, single ? 1e-3 : 1e-8, generator);
+      s.give(a);
+      s.random_right_sides(3);
+      const std::vector<T> b = s.b;
+      const Road road("solver.climb");
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+      EXPECT_EQ(road.runs(), 0) << type << ' ' << allowed;
+      EXPECT_GE(s.params[OZR_SOLVER_STEPS_TAKEN], 1) << type << ' ' << allowed;
+      EXPECT_LE(s.params[OZR_SOLVER_STEPS_TAKEN], 3) << type << ' ' << allowed;
+      EXPECT_LT(a.backward_error(b, s.b), rounding) << type << ' ' << allowed;
+    }
+}
+
 // The dense row for the sum has no good pivot below it, but it doesn't need one.
 TEST(Entry, FindsTheDistributionOfAMarkovChainAtTheFirstAttempt) {
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
@@ -1545,8 +1570,8 @@ TEST(Entry, StagesSolveFewRowsInVeryUnevenUnits) {
 
 // y'' = y with a condition at each end: only the second solution is large enough to show that the factor is poor.
 TEST(Entry, StagesGoOnWithAnyFactor) {
-  constexpr int64_t steps = 47, n = 2 * steps + 2;
-  constexpr double h = 1.0 / steps;
+  constexpr int64_t steps = 18, n = 2 * steps + 2;
+  constexpr double h = 4.0 / steps;
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
   a.rows[0][0] = a.rows[n - 1][n - 2] = 1;
   for (int64_t i = 1; i < n - 1; i += 2) {
@@ -1554,7 +1579,7 @@ TEST(Entry, StagesGoOnWithAnyFactor) {
     a.rows[i + 1] = {{i - 1, -h / 2}, {i, -1}, {i + 1, -h / 2}, {i + 2, 1}};
   }
   for (const int schur : {0, int{OZR_SOLVER_SCHUR_FACTORED}}) {
-    Real s(a, {{OZR_SOLVER_REFINEMENT, -1}, {OZR_SOLVER_SCHUR, schur}});
+    Real s(a, {{OZR_SOLVER_SCHUR, schur}});
     if (schur) s.perm.assign(n, 0), s.perm[n / 2] = 1;
     s.right_side_for(a, [](int64_t) { return 1; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
