@@ -183,10 +183,76 @@ TYPED_TEST(SparseQrSolutions, DropWhatNearlyDependentColumnsLeave) {
       auto p = this->problem(a);
       ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
       ASSERT_EQ(p.all(), 0);
-      EXPECT_LT(difference(fitted(a, widened(p.x)), fitted(basis, least_squares(basis, widened(p.b)))),
-                this->accuracy / apart);
+      EXPECT_LT(difference(fitted(a, widened(p.x)), fitted(basis, least_squares(basis, widened(p.b)))), this->accuracy);
     } while (std::ranges::next_permutation(place).found);
   }
+}
+
+// Column j is 1 at row i = j * rows / columns, and falls like a bell. It is zero from `end` widths on.
+Matrix bells(int64_t rows, int64_t columns, double width, double end) {
+  Matrix a(rows, columns);
+  for (int64_t j = 0; j < columns; ++j)
+    for (int64_t i = 0; i < rows; ++i) {
+      const double x = (double(i * columns) / rows - j) / width;
+      if (std::abs(x) < end) a(i, j) = std::exp(-x * x);
+    }
+  return a;
+}
+Matrix powers(int64_t rows, int64_t columns, bool rising) {
+  Matrix a(rows, columns);
+  for (int64_t j = 0; j < columns; ++j)
+    for (int64_t i = 0; i < rows; ++i) a(i, j) = std::pow((i + 1.0) / rows, rising ? j : columns - 1 - j);
+  return a;
+}
+// Groups of four columns in three rows each. Two columns are nearly equal.
+Matrix crowded(int64_t groups) {
+  const Matrix any = random_matrix<double>(3 * groups, 4);
+  Matrix a(4 * groups, 4 * groups);
+  for (int64_t g = 0; g < groups; ++g)
+    for (int64_t i = 3 * g; i < 3 * g + 3; ++i) {
+      for (int64_t j = 0; j < 4; ++j) a(i, 4 * g + (j + g) % 4) = any(i, j);
+      a(i, 4 * g + (1 + g) % 4) = any(i, 0) + 1e-7 * any(i, 2);
+    }
+  return a;
+}
+
+// Any sum of the columns is still met, and hundreds of them go at once.
+TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
+  const struct {
+    const char* name;
+    Matrix a;
+  } cases[] = {
+      {"rising powers", powers(300, 25, true)},
+      {"falling powers", powers(300, 25, false)},
+      {"crowded rows", crowded(20)},
+      {"one front", bells(300, 200, 8, 100)},
+      {"many fronts", bells(800, 600, 8, 6.2)},
+  };
+  for (const auto& [name, a] : cases)
+    for (const double scale : {1.0, 1e20}) {
+      SCOPED_TRACE(::testing::Message() << name << ", every second column times " << scale);
+      Matrix scaled = a;
+      for (int64_t j = 1; j < a.columns; j += 2)
+        for (int64_t i = 0; i < a.rows; ++i) scaled(i, j) *= scale;
+      auto p = this->problem(scaled);
+      const Matrix sum = multiply(a, random_matrix<double>(a.columns, 1));
+      std::ranges::copy(sum.data, p.b.begin());
+      ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
+      const Road factorizations("sparse_qr.drop_columns");
+      {
+        const Threads alone(1);
+        ASSERT_EQ(p.all(), 0);
+      }
+      EXPECT_LT(difference(fitted(scaled, widened(p.x)), sum),
+                tolerance<typename TestFixture::T>(3 * std::sqrt(a.rows)));
+      EXPECT_GT(std::ranges::count(p.x, 0), 0);
+      EXPECT_LE(factorizations.runs(), 8);
+
+      const auto solution = p.x;
+      const Threads threads(3);
+      ASSERT_EQ(p.all(), 0);
+      EXPECT_EQ(p.x, solution);
+    }
 }
 
 TYPED_TEST(SparseQrSolutions, NeedTheHintForAZeroOnTheDiagonal) {

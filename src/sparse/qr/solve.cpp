@@ -34,11 +34,11 @@ OZR_HOT void apply_reflectors(const FrontFactor<T, I>& factor, T* by_rows, T* __
   }
 }
 
-// Dropped columns get 0.
+// Dropped columns keep their value.
 template <class T, class I>
 OZR_HOT void substitute(const Front<I>& front, const FrontFactor<T, I>& factor, const T* by_rows, T* by_positions,
                         T* z) {
-  std::fill_n(z, front.n_piv, T(0));
+  std::copy_n(by_positions + front.first, front.n_piv, z);
   for (int64_t j = front.n_piv; j < front.n_cols; ++j) z[j] = by_positions[front.cols[j]];
   for (int64_t i = factor.n_r_rows - 1; i >= 0; --i) {
     const T* const row = factor.r_block + factor.r_start(i, front.n_cols);
@@ -71,6 +71,7 @@ bool solve(const Analysis<I>& s, const Factors<T, I>& factors, SolveKind kind, c
       for (const I row : std::span(factor.row_keys, factor.n_r_rows)) x[row] = b[row];
     return true;
   }
+  std::fill_n(by_positions.data(), s.positions, T(0));
   const auto visit = [&](int64_t f, const Board& board) {
     substitute(s.fronts[f], factors.fronts[f], b, by_positions.data(), &gathered[board.owner() * slice]);
   };

@@ -89,12 +89,25 @@ bool describe_fronts(const Pattern<I>& a, Analysis<I>& s);
 template <class T, class I>
 bool factorize(const Rows<T, I>& a, const Analysis<I>& s, bool pivoting, Factors<T, I>& factors);
 
+// dropping.cpp. A column is dropped if the norm that remains of it is at most its threshold; for good if that is
+// infinite.
+template <class T>
+struct Dropping {
+  Array<T> norms, thresholds;  // at each position
+};
+template <class T, class I>
+bool begin_dropping(const Rows<T, I>& a, const Analysis<I>& s, Dropping<T>& dropping);
+// Looks at the factors. If other columns should be dropped, `changed` asks for another factorization.
+template <class T, class I>
+bool choose_dropped(const Analysis<I>& s, const Factors<T, I>& factors, Dropping<T>& dropping, bool& changed);
+
 // solve.cpp
 enum class SolveKind { qmult, rsolve, solve };
 template <class T, class I>
 bool solve(const Analysis<I>& s, const Factors<T, I>& factors, SolveKind kind, const T* b, T* x);
 
-// One step of R x = b, after those of all fronts above. `work` has room for the front's columns.
+// One step of R x = b, after those of all fronts above. Dropped columns keep the x that they have; `work` has room for
+// the front's columns.
 template <class T, class I>
 void solve_front(const Analysis<I>& s, const Factors<T, I>& factors, int64_t front, const T* by_rows, T* by_positions,
                  T* work);

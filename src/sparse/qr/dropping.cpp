@@ -1,0 +1,237 @@
+// Which columns to drop.
+//
+// The factorization drops a column itself once no more is left of it than rounding errors of its own size. Then it is
+// seen whether others should go in its place, or as well:
+// - Columns that nearly depend on each other magnify the errors in what is left of a dependent one, and it passes its
+//   threshold. Its pivot is false if a change of all columns by a few epsilon would make it zero.
+// - The dropped column may be a combination of the others with large factors, which magnify errors in every solution.
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "sparse/qr/state.h"
+
+namespace ozr::sparse::qr {
+namespace {
+
+template <class T>
+constexpr double epsilon = std::numeric_limits<T>::epsilon();
+
+// What may be left of a dependent column, beside its norm.
+template <class T, class I>
+double rounding_errors(const Analysis<I>& s) {
+  return 10 * std::sqrt(double(s.m)) * epsilon<T>;
+}
+
+template <class T, class I>
+class Choice {
+ public:
+  Choice(const Analysis<I>& s, const Factors<T, I>& factors, Dropping<T>& dropping)
+      : s_(s), factors_(factors), norms_(dropping.norms), thresholds_(dropping.thresholds) {}
+
+  // False without memory.
+  bool run() {
+    double smallest = std::numeric_limits<double>::infinity();
+    bool any_dropped = false;
+    visit([&](const Pivot& pivot) {
+      if (pivot.dropped()) any_dropped = true;
+      else smallest = std::min(smallest, pivot.size);
+    });
+    const double small = std::sqrt(epsilon<T>), suspicious = std::max(small, errors_ / smallest);
+    if (smallest > small && !any_dropped) return true;
+
+    const int64_t fronts = s_.n_fronts;
+    if (!pivots_.take(s_.positions) || !subtrees_.take(fronts) || !b_.take(s_.m, 0) || !x_.take(s_.positions, 0) ||
+        !work_.take(s_.max_front_cols))
+      return false;
+    std::iota(subtrees_.data(), subtrees_.data() + fronts, I(0));
+    for (int64_t f = 0; f < fronts; ++f)
+      if (const I parent = s_.fronts[f].parent; parent >= 0)
+        subtrees_[parent] = std::min(subtrees_[parent], subtrees_[f]);
+
+    const auto dropped = collect([](const Pivot& pivot) { return pivot.dropped(); });
+    if (!dropped.empty()) test_dropped(dropped);
+    const auto tested = collect([&](const Pivot& pivot) { return pivot.size <= suspicious; });
+    return tested.empty() || test(tested);
+  }
+  bool changed() const { return changed_; }
+
+ private:
+  struct Pivot {
+    int64_t front, position;
+    int64_t row;  // -1 if the column was dropped
+    double size;  // beside the norm of its column
+    bool dropped() const { return row < 0; }
+  };
+  struct Range {
+    int64_t first, end;  // positions
+    int64_t size() const { return end - first; }
+  };
+
+  // Without zero columns and those that are dropped for good.
+  template <class Body>
+  void visit(Body body) const {
+    for (int64_t f = 0; f < s_.n_fronts; ++f) {
+      const Front<I>& front = s_.fronts[f];
+      const FrontFactor<T, I>& factor = factors_.fronts[f];
+      for (int64_t j = 0, i = 0; j < front.n_piv; ++j) {
+        Pivot pivot{f, front.first + j, -1, 0};
+        if (i < factor.n_r_rows && factor.lead[i] == j) {
+          pivot.row = factor.row_keys[i];
+          pivot.size = std::abs(double(factor.r_block[factor.r_start(i, front.n_cols)])) / norms_[pivot.position];
+          ++i;
+        }
+        if (const T threshold = thresholds_[pivot.position]; threshold > 0 && !std::isinf(threshold)) body(pivot);
+      }
+    }
+  }
+  template <class Wanted>
+  std::span<const Pivot> collect(Wanted wanted) {
+    size_t count = 0;
+    visit([&](const Pivot& pivot) {
+      if (wanted(pivot)) pivots_[count++] = pivot;
+    });
+    return {pivots_.data(), count};
+  }
+
+  // Finds x, about 1 for each of these columns, so that A x is no longer than their pivots. Only what lies below them
+  // in the tree takes part.
+  Range combine(std::span<const Pivot> pivots) {
+    I low = subtrees_[pivots[0].front];
+    for (const Pivot& pivot : pivots) {
+      const double weight = 1 + std::fmod(0.618 * pivot.position, 1);  // equal columns must not cancel
+      if (pivot.dropped()) x_[pivot.position] = weight / norms_[pivot.position];
+      else b_[pivot.row] = pivot.size;
+      low = std::min(low, subtrees_[pivot.front]);
+    }
+    for (int64_t f = pivots.back().front; f >= low; --f)
+      solve_front(s_, factors_, f, b_.data(), x_.data(), work_.data());
+    for (const Pivot& pivot : pivots)
+      if (!pivot.dropped()) b_[pivot.row] = 0;
+    const Front<I>& last = s_.fronts[pivots.back().front];
+    return {s_.fronts[low].first, last.first + last.n_piv};
+  }
+  // Of x, for columns of norm 1. Leaves 0 there.
+  double take_part(int64_t position) { return double(std::exchange(x_[position], T(0))) * norms_[position]; }
+
+  // Dropped columns that others replace well go for good. They would come back once some of the others are dropped, and
+  // yet others would have to go for them, many times over.
+  void test_dropped(std::span<const Pivot> pivots) {
+    const Range range = combine(pivots);
+    double largest = 0;
+    for (int64_t p = range.first; p < range.end; ++p) largest = std::max(largest, std::abs(take_part(p)));
+    if (largest * change <= 3 * errors_) {
+      for (const Pivot& pivot : pivots) thresholds_[pivot.position] = std::numeric_limits<T>::infinity();
+    } else if (const size_t half = pivots.size() / 2; half > 0) {
+      test_dropped(pivots.first(half));
+      test_dropped(pivots.subspan(half));
+    }
+  }
+
+  // Most pivots are good, so they are tested together as long as that shows it.
+  bool test(std::span<const Pivot> pivots) {
+    const Range range = combine(pivots);
+    double parts = 0;
+    bool clean = true;  // it is of no use before the columns that were found are gone
+    for (int64_t p = range.first; p < range.end; ++p) {
+      const double part = std::abs(take_part(p));
+      clean = clean && (part == 0 || !std::isinf(thresholds_[p]));
+      parts += part;
+    }
+    if (!clean || !(parts * change >= std::ranges::min(pivots, {}, &Pivot::size).size)) return true;
+    // This takes about as much memory as R, and for each column as much time as a solve.
+    const size_t half = pivots.size() / 2;
+    if (half == 0 || int64_t(pivots.size()) * range.size() <= s_.front_elements) return drop(pivots, range);
+    return test(pivots.first(half)) && test(pivots.subspan(half));
+  }
+
+  // For columns of norm 1, row i of inverse(R) is as long as column i is near to a combination of all others. The
+  // nearest one goes, and with it what is parallel to its row in the rows of the others.
+  bool drop(std::span<const Pivot> pivots, Range range) {
+    const int64_t rows = range.size(), cols = pivots.size();
+    Array<double> inverse, squares, x, b;
+    if (!inverse.take(rows * cols, 0) || !squares.take(rows) || !x.take(rows, 0) || !b.take(cols, 0)) return false;
+    for (int64_t j = 0; j < cols; ++j) {
+      const Range used = combine(pivots.subspan(j, 1));
+      const std::span<double> column(&inverse[j * rows + used.first - range.first], used.size());
+      double length = pivots[j].size;
+      for (int64_t i = 0; i < used.size(); ++i) {
+        column[i] = take_part(used.first + i);
+        length = std::max(length, epsilon<T> * std::abs(column[i]));  // no sum of columns is known better
+      }
+      for (double& part : column) part /= length;
+    }
+    for (;;) {
+      std::fill_n(squares.data(), rows, 0);
+      for (int64_t j = 0; j < cols; ++j) {
+        double* const column = &inverse[j * rows];
+        for (int64_t i = 0; i < rows; ++i) {
+          column[i] -= b[j] * x[i];
+          squares[i] += column[i] * column[i];
+        }
+      }
+      const int64_t nearest = std::max_element(&squares[0], &squares[0] + rows) - &squares[0];
+      std::fill_n(x.data(), rows, 0);
+      for (int64_t j = 0; j < cols; ++j) {
+        const double* const column = &inverse[j * rows];
+        b[j] = column[nearest] / std::sqrt(squares[nearest]);
+        for (int64_t i = 0; i < rows; ++i) x[i] += b[j] * column[i];
+      }
+      double parts = 0;
+      for (int64_t i = 0; i < rows; ++i) parts += std::abs(x[i]);
+      if (!(parts * change >= 1)) return true;
+      thresholds_[range.first + nearest] = std::numeric_limits<T>::infinity();
+      changed_ = true;
+    }
+  }
+
+  static constexpr double change = 8 * epsilon<T>;  // of each column, beside its norm
+  const Analysis<I>& s_;
+  const Factors<T, I>& factors_;
+  const Array<T>& norms_;
+  Array<T>& thresholds_;
+  const double errors_ = rounding_errors<T>(s_);
+  Array<Pivot> pivots_;
+  Array<I> subtrees_;  // the first front of each
+  Array<T> b_, x_, work_;
+  bool changed_ = false;
+};
+
+}  // namespace
+
+template <class T, class I>
+bool begin_dropping(const Rows<T, I>& a, const Analysis<I>& s, Dropping<T>& dropping) {
+  Array<long double> squares;  // whose range holds the square of any double
+  Array<T> row;                // adds up repeated entries
+  if (!squares.take(s.n, 0) || !row.take(s.n, 0) || !dropping.norms.take(s.positions) ||
+      !dropping.thresholds.take(s.positions))
+    return false;
+  for (int64_t i = 0; i < s.m; ++i) {
+    for (int64_t p = a.first(i); p < a.end(i); ++p) row[a.column(p)] += a.values[p];
+    for (int64_t p = a.first(i); p < a.end(i); ++p) {
+      const long double value = std::exchange(row[a.column(p)], T(0));
+      squares[a.column(p)] += value * value;
+    }
+  }
+  for (int64_t p = 0; p < s.positions; ++p) {
+    const T norm = std::sqrt(squares[s.col_perm[p]]);
+    dropping.norms[p] = std::isfinite(norm) ? norm : 0;  // infinite elements are to be seen in x
+    dropping.thresholds[p] = rounding_errors<T>(s) * dropping.norms[p];
+  }
+  return true;
+}
+
+template <class T, class I>
+bool choose_dropped(const Analysis<I>& s, const Factors<T, I>& factors, Dropping<T>& dropping, bool& changed) {
+  Choice<T, I> choice(s, factors, dropping);
+  const bool enough_memory = choice.run();
+  changed = choice.changed();
+  return enough_memory;
+}
+
+#define INSTANTIATE(w, p, T, I)                                                      \
+  template bool begin_dropping(const Rows<T, I>&, const Analysis<I>&, Dropping<T>&); \
+  template bool choose_dropped(const Analysis<I>&, const Factors<T, I>&, Dropping<T>&, bool&);
+OZR_FOR_QR(INSTANTIATE)
+
+}  // namespace ozr::sparse::qr
