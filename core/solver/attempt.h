@@ -131,7 +131,7 @@ struct Slot : Allocated {
   int64_t columns_of_b = 0;
   // After new analyses for `renewed`.
   typename Verdict<real_t<T>>::Incurable incurable;
-  bool lacked_signs = false;            // with the last values, in spite of such an analysis
+  bool hides_signs = false;             // one that was made for their sake didn't find them
   uint64_t fingerprint = 0;             // of the values of A, once there was need of it
   bool valid = false;                   // `attempt` has a factor, or can make it again
   Rung tried = Rung::asked;             // the highest for these values

@@ -194,12 +194,11 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   while (!error && !(error = make_ready(slot, output)) && !(error = check_signs(slot.attempt()))) {
     const Rung above = next(slot);
     error = judge_factor(slot.attempt(), above, good, has_signs);
-    if (has_signs) signs = slot.attempt().counts();
+    if (has_signs) signs = slot.attempt().counts(), slot.hides_signs = false;
     if (error || good || above == Rung::top) break;
     error = climb(slot, above, output);
   }
   slot.valid = !error;
-  slot.lacked_signs = slot.attempt().rung == Rung::renewed && slot.attempt().findings.lacks_signs();
   PivotCounts counts = slot.attempt().counts();
   // The first pivot that is not positive ends the factorization, and leaves the signs unknown.
   if (error == OZR_SOLVER_NOT_DEFINITE) counts = {.replaced = 1}, signs = {};

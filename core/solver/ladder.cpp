@@ -54,8 +54,8 @@ Rung Solver<I, T>::next(Slot& slot, bool whole) const {
       return hides_pivots(best) ? Rung::matched : Rung::top;
   }
   if (slot.tried >= Rung::wider) return Rung::top;
-  const bool lacks_signs = best.findings.lacks_signs() && !slot.lacked_signs;
-  if ((Rule::doubt(best.counts()) == Doubt::half || lacks_signs) && may_need_analysis(slot)) return Rung::renewed;
+  const bool needs_signs = best.findings.lacks_signs() && !slot.hides_signs;
+  if ((Rule::doubt(best.counts()) == Doubt::half || needs_signs) && may_need_analysis(slot)) return Rung::renewed;
   return !may_go_on ? Rung::top : is_single ? Rung::wider : Rung::pivoting;
 }
 
@@ -117,6 +117,7 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   if (above == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
 
+  const bool for_signs = above == Rung::renewed && Rule::doubt(old.counts()) < Doubt::half;
   const AnalysisOf kind = row_of(above).analysis;
   const bool shares_analysis = kind == AnalysisOf::last || (kind == AnalysisOf::general && old.data().method().has_u());
   std::unique_ptr<OwnAnalysis<I, T>> made;
@@ -157,7 +158,13 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
 
   bool better = true;
   if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, old, better);
+  if (for_signs) {
+    error = check_signs(*slot.higher);
+    better = Rule::doubt(slot.higher->counts()) < Doubt::half && !slot.higher->findings.lacks_signs();
+    slot.hides_signs = !better;
+  }
   if (!better) go_back();
+  if (!better && for_signs) slot.own(kind) = nullptr;  // else new values would begin with it
   if (above == Rung::unmarked) slot.marked = std::move(kept);
   return error;
 }

@@ -924,6 +924,23 @@ TYPED_TEST(Entry, CountsNoRoundingErrorsInLateSteps) {
   }
 }
 
+// One constraint follows from the others, but for less than rounding errors, so no pivots tell all signs.
+TEST(Entry, LateStepsRepeatNoAnalysisInVain) {
+  std::mt19937_64 generator(1);
+  const auto step = [&](double spread) {
+    return assignment<double>(OZR_SOLVER_REAL_SYMMETRIC, 12, spread, 1e-14, generator);
+  };
+  Real s(step(1));
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  const Road road("solver.renewed");
+  for (int k = 0; k < 5; ++k) {
+    s.give(step(1e5));
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE] + s.params[OZR_SOLVER_NEGATIVE], 0) << k;
+  }
+  EXPECT_EQ(road.runs(), 1);
+}
+
 // Who allows no steps of refinement wants to save time.
 TYPED_TEST(Entry, FewStepsComeBeforeAnotherFactorization) {
   using T = typename TypeParam::Element;
