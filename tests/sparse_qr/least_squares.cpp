@@ -246,7 +246,7 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
       EXPECT_LT(difference(fitted(scaled, widened(p.x)), sum),
                 tolerance<typename TestFixture::T>(3 * std::sqrt(a.rows)));
       EXPECT_GT(std::ranges::count(p.x, 0), 0);
-      EXPECT_LE(factorizations.runs(), 8);
+      EXPECT_LE(factorizations.runs(), 12);
 
       const auto solution = p.x;
       const Threads threads(3);

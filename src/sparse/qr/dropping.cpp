@@ -41,18 +41,17 @@ class Choice {
     if (smallest > small && !any_dropped) return true;
 
     const int64_t fronts = s_.n_fronts;
-    if (!pivots_.take(s_.positions) || !subtrees_.take(fronts) || !b_.take(s_.m, 0) || !x_.take(s_.positions, 0) ||
-        !work_.take(s_.max_front_cols))
+    if (!pivots_.take(s_.positions) || !subtrees_.take(fronts) || !waits_.take(fronts, false) || !b_.take(s_.m, 0) ||
+        !x_.take(s_.positions, 0) || !work_.take(s_.max_front_cols))
       return false;
     std::iota(subtrees_.data(), subtrees_.data() + fronts, I(0));
     for (int64_t f = 0; f < fronts; ++f)
       if (const I parent = s_.fronts[f].parent; parent >= 0)
         subtrees_[parent] = std::min(subtrees_[parent], subtrees_[f]);
 
-    const auto dropped = collect([](const Pivot& pivot) { return pivot.dropped(); });
-    if (!dropped.empty()) test_dropped(dropped);
-    const auto tested = collect([&](const Pivot& pivot) { return pivot.size <= suspicious; });
-    return tested.empty() || test(tested);
+    const auto is_small = [&](const Pivot& pivot) { return !pivot.dropped() && pivot.size <= suspicious; };
+    const auto was_dropped = [](const Pivot& pivot) { return pivot.dropped(); };
+    return (smallest > small || drop_for(find_bad(collect(is_small)))) && drop_for(find_bad(collect(was_dropped)));
   }
   bool changed() const { return changed_; }
 
@@ -65,6 +64,7 @@ class Choice {
   };
   struct Range {
     int64_t first, end;  // positions
+    int64_t first_front;
     int64_t size() const { return end - first; }
   };
 
@@ -86,7 +86,7 @@ class Choice {
     }
   }
   template <class Wanted>
-  std::span<const Pivot> collect(Wanted wanted) {
+  std::span<Pivot> collect(Wanted wanted) {
     size_t count = 0;
     visit([&](const Pivot& pivot) {
       if (wanted(pivot)) pivots_[count++] = pivot;
@@ -94,55 +94,68 @@ class Choice {
     return {pivots_.data(), count};
   }
 
-  // Finds x, about 1 for each of these columns, so that A x is no longer than their pivots. Only what lies below them
-  // in the tree takes part.
-  Range combine(std::span<const Pivot> pivots) {
+  // All that lies below these pivots in the tree.
+  Range range_of(std::span<const Pivot> pivots) const {
     I low = subtrees_[pivots[0].front];
+    for (const Pivot& pivot : pivots) low = std::min(low, subtrees_[pivot.front]);
+    const Front<I>& last = s_.fronts[pivots.back().front];
+    return {s_.fronts[low].first, last.first + last.n_piv, low};
+  }
+
+  // Adds up the columns of inverse(R) for these pivots. In place of one, a dropped column has the combination of
+  // columns that it makes zero.
+  Range combine(std::span<const Pivot> pivots) {
     for (const Pivot& pivot : pivots) {
-      const double weight = 1 + std::fmod(0.618 * pivot.position, 1);  // equal columns must not cancel
+      const double weight = pivots.size() == 1 ? 1 : 1 + std::fmod(0.618 * pivot.position, 1);  // nothing may cancel
       if (pivot.dropped()) x_[pivot.position] = weight / norms_[pivot.position];
-      else b_[pivot.row] = pivot.size;
-      low = std::min(low, subtrees_[pivot.front]);
+      else b_[pivot.row] = weight;
     }
-    for (int64_t f = pivots.back().front; f >= low; --f)
+    const Range range = range_of(pivots);
+    for (int64_t f = pivots.back().front; f >= range.first_front; --f)
       solve_front(s_, factors_, f, b_.data(), x_.data(), work_.data());
     for (const Pivot& pivot : pivots)
       if (!pivot.dropped()) b_[pivot.row] = 0;
-    const Front<I>& last = s_.fronts[pivots.back().front];
-    return {s_.fronts[low].first, last.first + last.n_piv};
+    return range;
   }
   // Of x, for columns of norm 1. Leaves 0 there.
   double take_part(int64_t position) { return double(std::exchange(x_[position], T(0))) * norms_[position]; }
 
-  // Dropped columns that others replace well go for good. They would come back once some of the others are dropped, and
-  // yet others would have to go for them, many times over.
-  void test_dropped(std::span<const Pivot> pivots) {
+  // Of pivots that are all dropped columns or none. Most are good, and tested together as long as that shows it.
+  //
+  // Dropped columns that others replace with small factors go for good. They would come back once some of the others
+  // are dropped, and yet others would have to go for them, many times over. Only large factors are bad.
+  std::span<Pivot> find_bad(std::span<Pivot> pivots) {
+    if (pivots.empty()) return {};
     const Range range = combine(pivots);
-    double largest = 0;
-    for (int64_t p = range.first; p < range.end; ++p) largest = std::max(largest, std::abs(take_part(p)));
-    if (largest * change <= 3 * errors_) {
-      for (const Pivot& pivot : pivots) thresholds_[pivot.position] = std::numeric_limits<T>::infinity();
-    } else if (const size_t half = pivots.size() / 2; half > 0) {
-      test_dropped(pivots.first(half));
-      test_dropped(pivots.subspan(half));
-    }
-  }
-
-  // Most pivots are good, so they are tested together as long as that shows it.
-  bool test(std::span<const Pivot> pivots) {
-    const Range range = combine(pivots);
-    double parts = 0;
-    bool clean = true;  // it is of no use before the columns that were found are gone
+    double largest = 0, sum = 0;
     for (int64_t p = range.first; p < range.end; ++p) {
       const double part = std::abs(take_part(p));
-      clean = clean && (part == 0 || !std::isinf(thresholds_[p]));
-      parts += part;
+      largest = std::max(largest, part);
+      sum += part;
     }
-    if (!clean || !(parts * change >= std::ranges::min(pivots, {}, &Pivot::size).size)) return true;
-    // This takes about as much memory as R, and for each column as much time as a solve.
+    if (!pivots[0].dropped()) {
+      if (!(sum * change >= 1)) return {};
+    } else if (largest * change <= errors_) {
+      for (const Pivot& pivot : pivots) thresholds_[pivot.position] = std::numeric_limits<T>::infinity();
+      return {};
+    }
     const size_t half = pivots.size() / 2;
-    if (half == 0 || int64_t(pivots.size()) * range.size() <= s_.front_elements) return drop(pivots, range);
-    return test(pivots.first(half)) && test(pivots.subspan(half));
+    if (half == 0) return pivots.first(!pivots[0].dropped() || largest * epsilon<T> > errors_);
+    const std::span<Pivot> bad = find_bad(pivots.first(half)), more = find_bad(pivots.subspan(half));
+    std::copy(more.begin(), more.end(), pivots.begin() + bad.size());
+    return pivots.first(bad.size() + more.size());
+  }
+
+  // Takes as many together as the memory of the fronts allows, or that of the largest one for pivots of several.
+  bool drop_for(std::span<Pivot> pivots) {
+    const auto waits = [&](const Pivot& pivot) { return waits_[pivot.front]; };
+    pivots = pivots.first(std::remove_if(pivots.begin(), pivots.end(), waits) - pivots.begin());
+    if (pivots.empty()) return true;
+    const Range range = range_of(pivots);
+    const int64_t room = pivots.front().front == pivots.back().front ? s_.front_elements : s_.max_front_size;
+    const size_t half = pivots.size() / 2;
+    if (half == 0 || int64_t(pivots.size()) * range.size() <= room) return drop(pivots, range);
+    return drop_for(pivots.first(half)) && drop_for(pivots.subspan(half));
   }
 
   // For columns of norm 1, row i of inverse(R) is as long as column i is near to a combination of all others. The
@@ -154,7 +167,7 @@ class Choice {
     for (int64_t j = 0; j < cols; ++j) {
       const Range used = combine(pivots.subspan(j, 1));
       const std::span<double> column(&inverse[j * rows + used.first - range.first], used.size());
-      double length = pivots[j].size;
+      double length = !pivots[j].dropped();
       for (int64_t i = 0; i < used.size(); ++i) {
         column[i] = take_part(used.first + i);
         length = std::max(length, epsilon<T> * std::abs(column[i]));  // no sum of columns is known better
@@ -180,9 +193,17 @@ class Choice {
       double parts = 0;
       for (int64_t i = 0; i < rows; ++i) parts += std::abs(x[i]);
       if (!(parts * change >= 1)) return true;
-      thresholds_[range.first + nearest] = std::numeric_limits<T>::infinity();
-      changed_ = true;
+      drop(range.first + nearest);
     }
+  }
+
+  // What lies above waits for another factorization.
+  void drop(int64_t position) {
+    thresholds_[position] = std::numeric_limits<T>::infinity();
+    changed_ = true;
+    const std::span fronts(s_.fronts.data(), s_.n_fronts);
+    int64_t f = std::ranges::upper_bound(fronts, position, {}, &Front<I>::first) - fronts.begin() - 1;
+    for (; f >= 0 && !waits_[f]; f = fronts[f].parent) waits_[f] = true;
   }
 
   static constexpr double change = 8 * epsilon<T>;  // of each column, beside its norm
@@ -193,6 +214,7 @@ class Choice {
   const double errors_ = rounding_errors<T>(s_);
   Array<Pivot> pivots_;
   Array<I> subtrees_;  // the first front of each
+  Array<char> waits_;  // each front above a column that was just dropped
   Array<T> b_, x_, work_;
   bool changed_ = false;
 };
