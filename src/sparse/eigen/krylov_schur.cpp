@@ -60,7 +60,8 @@ class KrylovSchur {
       if (wish_.true_residuals || (wish_.vectors && estimated == wish_.count))
         if (const int status = find_true_residuals(basis_)) return status;
       // Those of a pencil are in A's unit, and alone would accept anything where B's elements are tiny.
-      const int64_t agreed = std::min(estimated, converged());
+      const int64_t agreed =
+          estimated == wish_.count && is_at_rounding() ? estimated : std::min(estimated, converged());
 
       bool done = iteration >= wish_.iterations || whole;
       if (!done && agreed == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
@@ -157,6 +158,14 @@ class KrylovSchur {
     for (int64_t j = 0; j < wish_.count; ++j) count += has_converged(j);
     return count;
   }
+  // What is left in true residuals then is rounding, which no step takes away. Long rows leave more than others.
+  bool is_at_rounding() {
+    for (int64_t j = 0; j < wish_.count; ++j)
+      if (residual_of(j) > least_error()) return false;
+    for (int64_t j = 0; j < wish_.count; ++j)
+      if (!has_converged(j)) rounding_ = 2 * residuals_[j];
+    return true;
+  }
   int64_t to_keep(int64_t converged) const {
     return std::min(std::max(size_ / 2, converged) + std::max<int64_t>(converged / 2, 1), size_ - 2);
   }
@@ -164,8 +173,11 @@ class KrylovSchur {
   void estimate_residuals() {
     largest_ = std::max<double>({largest_, std::abs(ritz_.values[0]), std::abs(ritz_.values[size_ - 1])});
     far_end_ = wish_.largest ? std::min(far_end_, end_of_bulk()) : std::max(far_end_, end_of_bulk());
-    rounding_ = roundings * std::numeric_limits<T>::epsilon() * largest_;
     for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = residual_of(j);
+    // The values still gain by steps that no true residual shows. Not for long.
+    rounding_ = least_error();
+    if (allowed_ < roundings && converged() == wish_.count)
+      rounding_ *= std::exchange(allowed_, 2 * allowed_) / roundings;
   }
 
   // Without outliers at the far end, each of which costs Lanczos steps no more than one.
@@ -261,6 +273,7 @@ class KrylovSchur {
   double largest_ = 0;    // eigenvalue, by size
   double rounding_ = 0;   // of a residual
   double neglected_ = 0;  // couplings that H lacks
+  double allowed_ = 1;    // of the roundings, in an estimate
   bool settled_ = false;  // ended before its limit
   // An arriving copy disturbs the one that is there for a while, and must not be dropped for that.
   int64_t once_converged_ = 0;
