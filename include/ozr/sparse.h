@@ -273,7 +273,8 @@ enum ozr_eigen_param {
   OZR_EIGEN_VECTORS = 6,    /* Krylov-Schur: 1: vectors, confirmed by true residuals; 0: values only */
   /* 0: residuals relative to the eigenvalue, on the contour road to the interval's larger end; 1: absolute, except for
    * ev and gv on the contour road. One as small as rounding lets it be is accepted too, as for eigenvalues near 0;
-   * a relative one is then told as below 10^(1-t), whatever its size. */
+   * a relative one is then told as below 10^(1-t), whatever its size. Small eigenvalues beside huge ones, such as
+   * those of supports held by a penalty, take factors of the matrix; without memory for them, it isn't. */
   OZR_EIGEN_ABSOLUTE = 7,
   OZR_EIGEN_TRUE_RESIDUALS = 8 /* Krylov-Schur: 1: in every iteration, beside the estimates */
 };

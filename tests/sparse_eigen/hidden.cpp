@@ -4,6 +4,102 @@
 namespace ozr::test {
 namespace {
 
+constexpr int64_t side = 9, order = side * side;
+
+// A membrane with its first rows held by a penalty. They don't move, so the small eigenvalues are those of the others.
+struct Membrane {
+  int64_t held;
+  double penalty, unit = 1;
+  double unit_of_b = 0;  // else without a B
+
+  Matrix stiffness(int64_t first) const {
+    const Matrix grid = square_grid(side);
+    return matrix_of(order - first, order - first, [&](int64_t i, int64_t j) {
+      return unit * (grid(first + i, first + j) + (i == j && first + i < held ? penalty : 0));
+    });
+  }
+  Matrix masses(int64_t first) const {
+    return diagonal(order - first, [&](int64_t i) { return unit_of_b ? unit_of_b * (1 + (first + i) % 5 * 0.3) : 1; });
+  }
+  std::vector<double> values() const { return dense_eigenvalues(stiffness(held), masses(held)); }
+};
+
+template <class T>
+class Hidden : public testing::Test {
+ protected:
+  struct S : Solver<T, int32_t> {
+    S(Problem p, int method) : Solver<T, int32_t>(std::move(p), method) {
+      this->pm[OZR_EIGEN_DIGITS] = sizeof(T) == 4 ? 5 : 8;
+    }
+  };
+  const Threads alone{1};
+
+  // The smallest ones, or with the other sign the largest.
+  static void expect_found(S& solver, const std::vector<double>& values, double sign, int k0, bool with_x = true) {
+    ASSERT_EQ(solver.run(sign > 0 ? "S" : "L", k0, with_x), OZR_SPARSE_SUCCESS);
+    ASSERT_EQ(solver.k, k0);
+    for (int j = 0; j < k0; ++j) {
+      const int i = sign > 0 ? j : k0 - 1 - j;
+      EXPECT_NEAR(sign * solver.e[i] / values[j], 1, 3 * solver.accuracy()) << "value " << j;
+      EXPECT_LE(solver.res[i], solver.accuracy());
+    }
+  }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Hidden, Precisions);
+
+TYPED_TEST(Hidden, SupportsHeldByAPenalty) {
+  for (const Membrane& m : {Membrane{9, 1e6},
+                            {1, 1e14},
+                            {70, 1e10},
+                            {9, 1e9, 1e12},
+                            {9, 1e9, 1e-6},
+                            {9, 1e8, 1, 1},
+                            {70, 1e13, 1, 1},
+                            {9, 1e12, 1e6, 1e-6}})
+    for (const int method : methods)
+      for (const double sign : {1, -1}) {
+        SCOPED_TRACE(testing::Message() << m.held << " held by " << m.penalty << ", method " << method << ", " << sign);
+        Problem p{m.stiffness(0)};
+        for (double& entry : p.a.data) entry *= sign;
+        if (m.unit_of_b) p.b = m.masses(0);
+        typename TestFixture::S solver(p, method);
+        this->expect_found(solver, m.values(), sign, 4);
+        const Matrix v = solver.vectors(), overlaps = multiply(apply('T', v), multiply(m.masses(0), v));
+        for (int j = 0; j < 4; ++j)
+          for (int i = 0; i < j; ++i)
+            EXPECT_LT(std::abs(overlaps(i, j)) / std::sqrt(overlaps(i, i) * overlaps(j, j)), tolerance<TypeParam>(9));
+        solver.pm[OZR_EIGEN_VECTORS] = 0;
+        this->expect_found(solver, m.values(), sign, 4, false);
+      }
+}
+
+// A pencil's residuals have A's unit, in which these are tiny.
+TYPED_TEST(Hidden, AbsoluteResidualsOfAPencil) {
+  const Membrane m{9, 1e8, 1, 1e12};
+  typename TestFixture::S solver({m.stiffness(0), m.masses(0)}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_ABSOLUTE] = 1;
+  this->expect_found(solver, m.values(), 1, 4);
+}
+
+TYPED_TEST(Hidden, AllEigenvaluesBesideAPenalty) {
+  for (const int method : methods)
+    typename TestFixture::S({Membrane{9, 1e8}.stiffness(0)}, method).expect_solved("S", order);
+}
+
+TYPED_TEST(Hidden, SmallestOfAGradedMatrix) {
+  const Matrix graded = matrix_of(300, 300, [](int64_t i, int64_t j) {
+    const double size = std::pow(10, -std::max(i, j) / 50.0);
+    return i == j ? size : std::abs(i - j) == 1 ? 0.1 * size : 0;
+  });
+  const std::vector<double> values = dense_eigenvalues(graded, identity(300));
+  for (const int method : methods)
+    for (const int k0 : {1, 4}) {
+      typename TestFixture::S solver({graded}, method);
+      this->expect_found(solver, values, 1, k0);
+    }
+}
+
 // Single precision has digits enough for these, but none to lose.
 TEST(BesideHuge, BesideOneLargeEigenvalue) {
   for (const auto& [side, large] : {std::pair<const char*, double>{nullptr, 1e3}, {"R", 32}}) {
@@ -34,6 +130,27 @@ TEST(BesideHuge, NormalizedLaplacianOfAHub) {
     EXPECT_NEAR(e[i], i > 0, 1e-12);
     EXPECT_LE(res[i], 1e-7);
   }
+}
+
+// If memory fails the factors, the residuals tell that the values aren't those of the matrix.
+TEST(BesideHuge, ResidualsTellWhatIsMissing) {
+  const Threads alone(1);
+  core::Switches& switches = *ozr_core_switches();
+  const Membrane m{9, 1e13};
+  const std::vector<double> values = m.values();
+  int told = 0;
+  for (int64_t nth = 1, left = 0; left == 0; ++nth) {
+    Solver<double, int32_t> solver({m.stiffness(0)}, OZR_EIGEN_KRYLOV_SCHUR);
+    switches.fail_allocation = nth;
+    const int status = solver.run("S", 2);
+    left = switches.fail_allocation.exchange(0);
+    if (status == OZR_SPARSE_NO_MEMORY) continue;
+    ASSERT_EQ(status, OZR_SPARSE_SUCCESS);
+    const bool right = std::abs(solver.e[0] / values[0] - 1) < 1e-6;
+    EXPECT_NE(right, solver.res[0] > solver.accuracy()) << "allocation " << nth;
+    told += !right;
+  }
+  EXPECT_GT(told, 0);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "common/road.h"
 #include "core/eigen/iterate.h"
 #include "core/service/service.h"
+#include "sparse/eigen/row_sizes.h"
 #include "sparse/eigen/window.h"
 
 namespace ozr::eigen {
@@ -98,6 +99,30 @@ bool enlarge(Window& window, bool largest) {
   return window.search.half_width() > before.half_width();
 }
 
+// Whether the wanted eigenvalues are small, as their rows are, but not to the filter, which is as blunt as the spectrum
+// is wide.
+template <class T>
+bool hides_small(const Triangles<T>& matrices, const Wish& wish, const Window& window) {
+  const Interval &search = window.search, &all = window.spectrum;
+  const double rounding = 32 * std::numeric_limits<T>::epsilon() * all.farthest();
+  if (std::abs(wish.largest ? search.high : search.low) > 1.5 * search.half_width() + 16 * rounding) return false;
+  RowSizes<T> rows;
+  if (!rows.read(matrices.a, matrices.b)) return false;
+  const double size = rows.smallest(wish.count);
+  return 100 * size < all.farthest() && rounding > tolerance_of(wish.digits) * std::min(size, search.farthest());
+}
+
+// Finds what is too small beside the spectrum for a filter that needs its width.
+template <class T>
+int by_steps(Operator<T>& op, const Wish& wish, Pairs<T>& pairs) {
+  OZR_ROAD("eigen.contour_by_steps");
+  const Wish same{.largest = wish.largest, .count = wish.count, .digits = wish.digits, .iterations = krylov_iterations};
+  if (const int status = krylov_schur(op, same, pairs)) return status;
+  const auto converged = [&](T residual) { return residual <= tolerance_of(wish.digits); };
+  const bool all = std::all_of(pairs.residuals.data(), pairs.residuals.data() + pairs.count, converged);
+  return all ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
+}
+
 }  // namespace
 
 template <class T>
@@ -105,6 +130,7 @@ int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish
   OZR_ROAD("eigen.contour");
   Window window;
   if (const int status = find_window(op, matrices, wish, window)) return status;
+  if (op.kind != Kind::gram && hides_small(matrices, wish, window)) return by_steps(op, wish, pairs);
   int64_t subspace = std::min(window.count + window.count / (op.kind == Kind::standard ? 4 : 2), op.order);
   Wish limited = wish;
   while (true) {

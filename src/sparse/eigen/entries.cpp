@@ -8,7 +8,6 @@ namespace {
 
 using sparse::Descriptor, sparse::Head, sparse::Opaque;
 
-constexpr int krylov_iterations = 10000, contour_iterations = 60;
 constexpr double most_negative_square = -0.001;  // beside the operator's largest eigenvalue
 
 // The arguments that all three have.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "sparse/eigen/problem.h"
+#include "sparse/eigen/row_sizes.h"
 
 namespace ozr::eigen {
 
@@ -12,9 +13,15 @@ class Inverse final : public Operator<T> {
  public:
   Inverse(Operator<T>& op, bool largest) : Operator<T>(op.kind, op.order), op_(op), sign_(largest ? 1 : -1) {}
 
+  // NOT_SUPPORTED if there is nothing to factor.
+  [[nodiscard]] int read() {
+    if (const int status = op_.triangles(a_, b_)) return status;
+    return rows_.read(a_.view(), b_) ? OZR_SPARSE_SUCCESS : OZR_SPARSE_NO_MEMORY;
+  }
+  const RowSizes<T>& rows() const { return rows_; }
   // False if no factors can be had, or none below so many bytes.
   [[nodiscard]] bool prepare(int64_t most_bytes) {
-    if (op_.triangles(a_, b_) || !shift(a_.view(), b_, sign_, shifted_)) return false;
+    if (!shift(a_.view(), b_, sign_, shifted_)) return false;
     return !factors_.analyse(shifted_.view()) && factors_.bytes_of_a_factor() <= most_bytes;
   }
   // False if the spectrum goes on beyond the shift.
@@ -41,6 +48,7 @@ class Inverse final : public Operator<T> {
   T shift_ = 0;
   OwnedTriangle<T> a_, shifted_;
   Triangle<T> b_;
+  RowSizes<T> rows_;
   Factors<T> factors_{1, true};
 };
 

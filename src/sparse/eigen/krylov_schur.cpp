@@ -46,6 +46,14 @@ class KrylovSchur {
         work_(op.order) {}
 
   int run(Pairs<T>& pairs) {
+    if (const int status = search()) return status;
+    if (settled_)
+      if (const int status = uncover()) return status;
+    return finish(pairs);
+  }
+
+ private:
+  int search() {
     if (!residuals_ || !work_) return OZR_SPARSE_NO_MEMORY;
     if (const int status = basis_.start()) return status;
     for (int64_t iteration = 1;; ++iteration) {
@@ -70,7 +78,7 @@ class KrylovSchur {
         if (const int status = search_inverse(iteration > many_tries() ? bearable_bytes : handy_bytes, done))
           return status;
       settled_ = whole || iteration < wish_.iterations;
-      if (done) return finish(pairs);
+      if (done) return OZR_SPARSE_SUCCESS;
       if (goes_apart_ && firmly_converged()) {
         neglected_ = std::max(neglected_, largest_coupling());
         basis_.restart_apart(ritz_, wish_.count);
@@ -84,7 +92,6 @@ class KrylovSchur {
     }
   }
 
- private:
   void grow() {
     const int64_t size = op_.order <= most_vectors ? op_.order : 2 * size_;
     if (size <= most_vectors && size * op_.order <= most_elements && basis_.grow(size)) size_ = size;
@@ -106,48 +113,134 @@ class KrylovSchur {
   // Wanted eigenvalues that lie close together beside the spectrum's width are far apart in an inverse, the more the
   // nearer its shift is; so each round brings a better one. If no factors can be had, the search goes on as before.
   int search_inverse(int64_t bytes, bool& found) {
-    OZR_ROAD("eigen.inverse");
     Inverse<T> inverse(op_, wish_.largest);
+    return inverse.read() ? int{OZR_SPARSE_SUCCESS} : search_in(inverse, bytes, found);
+  }
+  int search_in(Inverse<T>& inverse, int64_t bytes, bool& found) {
+    OZR_ROAD("eigen.inverse");
     const int64_t most_bytes = std::max<int64_t>(4 * size_ * op_.order * sizeof(T), bytes);
     if (!inverse.prepare(op_.symmetric() ? most_bytes : INT64_MAX)) return OZR_SPARSE_SUCCESS;
-    constexpr int most_shifts = 20;
-    const double nearest = 1e4 * std::numeric_limits<T>::epsilon() * largest_;
-    double first = ritz_.values[0], distance = std::abs(ritz_.values[wish_.count] - first);
+    constexpr double eps = std::numeric_limits<T>::epsilon();
+    double first = ritz_.values[0], last = ritz_.values[wish_.count - 1], next = ritz_.values[wish_.count];
+    double error = least_error(), rows = size_of_rows(inverse, basis_, first);
+    const double accuracy = wish_.absolute ? 1e3 * eps : tolerance_;  // of values, beside their sizes
+    const auto size_of_first = [&] { return std::abs(first) > error ? std::abs(first) : std::abs(last - first); };
+    // What is smaller counts as 0; and squares of the inverse must stay in range.
+    double limit = std::max(1e-24 * largest_, 1e3 * std::sqrt(std::numeric_limits<T>::min()));
+    const auto best_distance = [&] {
+      // Rounding costs the first value some of the distance, and others more than that if they lie much further away.
+      const double enough = std::min(std::abs(next - first), accuracy * size_of_first() / (roundings * eps));
+      return std::max({enough, std::abs(last - first) / 16, error, 100 * eps * rows, limit});
+    };
+    double distance = best_distance(), settled_at = 0;
     int64_t fillings = 3;
-    for (int k = 0; k < most_shifts; ++k) {
-      distance = std::max(distance, nearest);
-      if (!inverse.factor(wish_.largest ? first + distance : first - distance)) {
-        distance *= 8;
+    constexpr int most_rounds = 20;
+    for (int round = 0; round < most_rounds; ++round) {
+      KrylovSchur inner(inverse, {.count = wish_.count, .digits = 16, .iterations = fillings, .vectors = false});
+      if (!inverse.factor(wish_.largest ? first + distance : first - distance) || inner.search()) {
+        if (settled_at > 0) distance = limit = settled_at;
+        else distance *= 8;
         continue;
       }
-      KrylovSchur search(inverse, {.count = wish_.count, .digits = 16, .iterations = fillings, .vectors = false});
-      Pairs<T> pairs;
-      if (search.run(pairs)) return OZR_SPARSE_SUCCESS;
-      if (search.settled_) return take_over(inverse, search.basis_, pairs.values.data(), found);
-      first = inverse.value_of(pairs.values[0]);
-      const double spread = std::abs(inverse.value_of(pairs.values[wish_.count - 1]) - first);
-      if (spread < distance / 4 && distance > nearest) distance = spread;
+      const auto value = [&](int64_t j) { return inverse.value_of(inner.ritz_.values[j]); };
+      first = value(0), last = value(wish_.count - 1), next = value(std::min(wish_.count, inner.size_ - 1));
+      error = roundings * eps * distance, rows = size_of_rows(inverse, inner.basis_, first);
+      const double nearer = best_distance();
+      const bool is_near = nearer > distance / 4;
+      // Far from the shift all values look alike, and seem to have converged.
+      if (inner.settled_ && (is_near || error <= accuracy * size_of_first()))
+        return take_over(inverse, inner.basis_, inner.ritz_.values.data(), found);
+      if (inner.settled_) settled_at = distance;
+      if (!is_near) distance = nearer;
       else if ((fillings *= 4) > many_fillings) break;
     }
     return OZR_SPARSE_SUCCESS;
   }
 
-  // One more product clears the vectors of all that the inverse has made small, and the matrix would make large.
+  // One more product clears the vectors of all that the inverse has made small, and the matrix would make large. It
+  // also turns them a little towards the first one.
   int take_over(Inverse<T>& inverse, const Krylov<T>& basis, T* values, bool& found) {
     const int64_t n = op_.order;
+    InnerProduct<T> inner(op_);
+    const WorkArray<T> overlaps(wish_.count);
+    if (!inner || !overlaps) return OZR_SPARSE_NO_MEMORY;
+    const T one = 1, minus_one = -1, zero = 0;
     for (int64_t j = 0; j < wish_.count; ++j) {
-      if (const int status = inverse.apply(basis.vector(j), work_.data(), 1)) return status;
+      T* const x = basis.vector(j);
+      if (const int status = inverse.apply(x, work_.data(), 1)) return status;
       const T factor = 1 / values[j];
       entry::scal(&n, &factor, work_.data(), &unit);
-      entry::copy(&n, work_.data(), &unit, basis.vector(j), &unit);
+      entry::copy(&n, work_.data(), &unit, x, &unit);
+      inner.normalize(x);
+      if (j > 0) {
+        const T* const weighed = inner.left_by_normalize(x);
+        entry::gemv("T", &n, &j, &one, basis.vector(0), &n, weighed, &unit, &zero, overlaps.data(), &unit);
+        entry::gemv("N", &n, &j, &minus_one, basis.vector(0), &n, overlaps.data(), &unit, &one, x, &unit);
+      }
       values[j] = inverse.value_of(values[j]);
     }
+    if (inner.failure) return inner.failure;
     std::swap_ranges(values, values + wish_.count, ritz_.values.data());
     if (const int status = find_true_residuals(basis)) return status;
-    found = converged() == wish_.count;
-    if (found) std::copy_n(basis.vector(0), n * wish_.count, basis_.vector(0));
-    else std::swap_ranges(values, values + wish_.count, ritz_.values.data());
+    found = inverted_ = converged() == wish_.count;
+    if (found) {
+      std::copy_n(basis.vector(0), n * wish_.count, basis_.vector(0));
+      return OZR_SPARSE_SUCCESS;
+    }
+    std::swap_ranges(values, values + wish_.count, ritz_.values.data());
+    return find_true_residuals(basis_);
+  }
+
+  // Rounding beside huge eigenvalues, such as those of supports that a penalty holds, hides small ones. An inverse
+  // still has them if their rows are small, too. If it can't be had, the residuals tell what is missing.
+  int uncover() {
+    if (op_.kind == Kind::gram || inverted_ || wish_.count == size_ || all_within_tolerance())
+      return OZR_SPARSE_SUCCESS;
+    const WorkArray<T> errors(wish_.count);
+    if (!errors) return OZR_SPARSE_NO_MEMORY;
+    bool exact = false;
+    if (const int status = find_errors(errors.data(), exact)) return status;
+    if (exact) return OZR_SPARSE_SUCCESS;
+    Inverse<T> inverse(op_, wish_.largest);
+    if (const int status = inverse.read()) return status == OZR_SPARSE_NOT_SUPPORTED ? int{OZR_SPARSE_SUCCESS} : status;
+    constexpr double least_gain = 100;  // in accuracy; less isn't worth factors
+    if (least_gain * size_of_rows(inverse, basis_, ritz_.values[0]) > largest_) return OZR_SPARSE_SUCCESS;
+    // Else they may well be 0, as those of a graph's parts, and are exact beside all others.
+    const bool lost = *std::max_element(errors.data(), errors.data() + wish_.count) >
+                      tolerance_ * inverse.rows().smallest((op_.order + 1) / 2);
+    bool found = false;
+    if (const int status = search_in(inverse, lost ? bearable_bytes : handy_bytes, found)) return status;
+    if (found || !lost || wish_.absolute) return OZR_SPARSE_SUCCESS;
+    rounding_ = 0;
+    for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = std::max(residuals_[j], errors[j]);
     return OZR_SPARSE_SUCCESS;
+  }
+
+  // In a pencil's unit a small residual needn't mean much.
+  bool all_within_tolerance() const {
+    bool all = wish_.vectors && (op_.symmetric() || wish_.absolute);
+    for (int64_t j = 0; j < wish_.count; ++j) all &= residuals_[j] < tolerance_ * size_of(j);
+    return all;
+  }
+
+  // Of the eigenvalues: a residual matters where the vector is. What can't be told from 0 is measured by the distance
+  // to the others.
+  int find_errors(T* errors, bool& exact) {
+    const double spread = std::abs(double{ritz_.values[wish_.count]} - ritz_.values[0]);
+    exact = true;
+    for (int64_t j = 0; j < wish_.count; ++j) {
+      const T* const x = basis_.vector(j);
+      if (const int status = op_.defect(x, ritz_.values[j], work_.data())) return status;
+      double error = 0;
+      for (int64_t i = 0; i < op_.order; ++i) error += std::abs(double{work_[i]} * x[i]);
+      errors[j] = error;
+      const double size = std::abs(double{ritz_.values[j]}), length = entry::nrm2(&op_.order, x, &unit);
+      exact &= error <= tolerance_ * (wish_.absolute ? length * length : size > error ? size : spread);
+    }
+    return OZR_SPARSE_SUCCESS;
+  }
+  double size_of_rows(const Inverse<T>& inverse, const Krylov<T>& basis, double shift) const {
+    return inverse.rows().under(basis.vector(0), wish_.count, shift);
   }
 
   double residual_of(int64_t j) const { return std::hypot(ritz_.couplings[j], neglected_); }
@@ -270,11 +363,12 @@ class KrylovSchur {
   Krylov<T> basis_;
   RitzPairs<T> ritz_;
   WorkArray<T> residuals_, work_;
-  double largest_ = 0;    // eigenvalue, by size
-  double rounding_ = 0;   // of a residual
-  double neglected_ = 0;  // couplings that H lacks
-  double allowed_ = 1;    // of the roundings, in an estimate
-  bool settled_ = false;  // ended before its limit
+  double largest_ = 0;     // eigenvalue, by size
+  double rounding_ = 0;    // of a residual
+  double neglected_ = 0;   // couplings that H lacks
+  double allowed_ = 1;     // of the roundings, in an estimate
+  bool settled_ = false;   // ended before its limit
+  bool inverted_ = false;  // the pairs are those of an inverse
   // An arriving copy disturbs the one that is there for a while, and must not be dropped for that.
   int64_t once_converged_ = 0;
   int64_t looks_from_ = 0;  // this iteration on for missed values, if only one is wanted

@@ -65,6 +65,8 @@ inline int status_of_solver(int error, int otherwise = OZR_SPARSE_INTERNAL_ERROR
   return !error ? OZR_SPARSE_SUCCESS : error == OZR_SOLVER_NO_MEMORY ? OZR_SPARSE_NO_MEMORY : otherwise;
 }
 
+constexpr int krylov_iterations = 10000, contour_iterations = 60;  // unless the caller sets a limit
+
 template <class T>
 int krylov_schur(Operator<T>& op, const Wish& wish, Pairs<T>& pairs);
 template <class T>
