@@ -92,13 +92,16 @@ TEST(SparseQrFailures, PhasesComeInTurn) {
 
 TEST(SparseQrFailures, AnyAllocationMayFail) {
   const AllThreads all_threads;
-  const auto a = grid_gradient<double>(6, 3, 1.0);
+  const auto grid = grid_gradient<double>(6, 3, 1.0);
+  Dense<double> powers(40, 30);  // some of which are dropped
+  for (int64_t j = 0; j < powers.columns; ++j)
+    for (int64_t i = 0; i < powers.rows; ++i) powers(i, j) = std::pow((i + 1) / 40.0, j);
   auto& switches = *ozr_core_switches();
   const int64_t blocks = switches.live_blocks;
   for (const int count : {1, 3}) {
     const Threads threads(count);
-    P p(a);
-    p.hint(count > 1);
+    P p(count > 1 ? grid : compressed<double, int32_t>(powers));
+    p.hint(count == 1);
     ASSERT_EQ(p.all(), 0);
     const auto solution = p.x;
     int failures = 0;
