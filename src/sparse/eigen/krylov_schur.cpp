@@ -224,9 +224,9 @@ class KrylovSchur {
   }
 
   // Of the eigenvalues: a residual matters where the vector is. What can't be told from 0 is measured by the distance
-  // to the others.
+  // to the others. The next one doesn't count: beside huge ones all that are hidden look like copies of one.
   int find_errors(T* errors, bool& exact) {
-    const double spread = std::abs(double{ritz_.values[wish_.count]} - ritz_.values[0]);
+    const double spread = std::abs(double{ritz_.values[wish_.count - 1]} - ritz_.values[0]);
     exact = true;
     for (int64_t j = 0; j < wish_.count; ++j) {
       const T* const x = basis_.vector(j);
