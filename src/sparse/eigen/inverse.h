@@ -24,16 +24,19 @@ class Inverse final : public Operator<T> {
     if (!shift(a_.view(), b_, sign_, shifted_)) return false;
     return !factors_.analyse(shifted_.view()) && factors_.bytes_of_a_factor() <= most_bytes;
   }
-  // False if the spectrum goes on beyond the shift.
-  [[nodiscard]] bool factor(double at) {
-    shift_ = static_cast<T>(at);
+  // With a shift so far beyond a value. False if the spectrum goes on there. The distance is the inverse's unit, as
+  // squares of its vectors would otherwise leave the range of T.
+  [[nodiscard]] bool factor(double value, double distance) {
+    shift_ = static_cast<T>(value + sign_ * distance);
+    distance_ = static_cast<T>(distance);
     if (!shift(a_.view(), b_, shift_, shifted_)) return false;
     const int64_t count = shifted_.view().count();
-    if (sign_ < 0) entry::scal(&count, &sign_, shifted_.values.data(), &unit);
+    const T scale = sign_ / distance_;
+    entry::scal(&count, &scale, shifted_.values.data(), &unit);
     return !factors_.factor(shifted_.view());
   }
   // The eigenvalue of the pencil that belongs to one of the inverse.
-  T value_of(T inverse) const { return shift_ - sign_ / inverse; }
+  T value_of(T inverse) const { return shift_ - sign_ * distance_ / inverse; }
 
   int apply(const T* x, T* y, int64_t) override {
     if (op_.symmetric()) entry::copy(&this->order, x, &unit, y, &unit);
@@ -45,7 +48,7 @@ class Inverse final : public Operator<T> {
  private:
   Operator<T>& op_;
   const T sign_;
-  T shift_ = 0;
+  T shift_ = 0, distance_ = 1;
   OwnedTriangle<T> a_, shifted_;
   Triangle<T> b_;
   RowSizes<T> rows_;

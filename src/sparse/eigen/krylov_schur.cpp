@@ -125,8 +125,7 @@ class KrylovSchur {
     double error = least_error(), rows = size_of_rows(inverse, basis_, first);
     const double accuracy = wish_.absolute ? 1e3 * eps : tolerance_;  // of values, beside their sizes
     const auto size_of_first = [&] { return std::abs(first) > error ? std::abs(first) : std::abs(last - first); };
-    // What is smaller counts as 0; and squares of the inverse must stay in range.
-    double limit = std::max(1e-24 * largest_, 1e3 * std::sqrt(std::numeric_limits<T>::min()));
+    double limit = 1e-24 * largest_;  // what is smaller counts as 0
     const auto best_distance = [&] {
       // Rounding costs the first value some of the distance, and others more than that if they lie much further away.
       const double enough = std::min(std::abs(next - first), accuracy * size_of_first() / (roundings * eps));
@@ -137,7 +136,7 @@ class KrylovSchur {
     constexpr int most_rounds = 20;
     for (int round = 0; round < most_rounds; ++round) {
       KrylovSchur inner(inverse, {.count = wish_.count, .digits = 16, .iterations = fillings, .vectors = false});
-      if (!inverse.factor(wish_.largest ? first + distance : first - distance) || inner.search()) {
+      if (!inverse.factor(first, distance) || inner.search()) {
         if (settled_at > 0) distance = limit = settled_at;
         else distance *= 8;
         continue;
