@@ -122,14 +122,15 @@ class KrylovSchur {
     if (!inverse.prepare(op_.symmetric() ? most_bytes : INT64_MAX)) return OZR_SPARSE_SUCCESS;
     constexpr double eps = std::numeric_limits<T>::epsilon();
     double first = ritz_.values[0], last = ritz_.values[wish_.count - 1], next = ritz_.values[wish_.count];
-    double error = least_error(), rows = size_of_rows(inverse, basis_, first);
+    double error = least_error();
+    rows_ = size_of_rows(inverse, basis_, first);
     const double accuracy = wish_.absolute ? 1e3 * eps : tolerance_;  // of values, beside their sizes
     const auto size_of_first = [&] { return std::abs(first) > error ? std::abs(first) : std::abs(last - first); };
     double limit = 1e-24 * largest_;  // what is smaller counts as 0
     const auto best_distance = [&] {
       // Rounding costs the first value some of the distance, and others more than that if they lie much further away.
       const double enough = std::min(std::abs(next - first), accuracy * size_of_first() / (roundings * eps));
-      return std::max({enough, std::abs(last - first) / 16, error, 100 * eps * rows, limit});
+      return std::max({enough, std::abs(last - first) / 16, error, 100 * eps * rows_, limit});
     };
     double distance = best_distance(), settled_at = 0;
     int64_t fillings = 3;
@@ -143,7 +144,7 @@ class KrylovSchur {
       }
       const auto value = [&](int64_t j) { return inverse.value_of(inner.ritz_.values[j]); };
       first = value(0), last = value(wish_.count - 1), next = value(std::min(wish_.count, inner.size_ - 1));
-      error = roundings * eps * distance, rows = size_of_rows(inverse, inner.basis_, first);
+      error = roundings * eps * distance, rows_ = size_of_rows(inverse, inner.basis_, first);
       const double nearer = best_distance();
       const bool is_near = nearer > distance / 4;
       // Far from the shift all values look alike, and seem to have converged.
@@ -203,13 +204,14 @@ class KrylovSchur {
     Inverse<T> inverse(op_, wish_.largest);
     if (const int status = inverse.read()) return status == OZR_SPARSE_NOT_SUPPORTED ? int{OZR_SPARSE_SUCCESS} : status;
     constexpr double least_gain = 100;  // in accuracy; less isn't worth factors
-    if (least_gain * size_of_rows(inverse, basis_, ritz_.values[0]) > largest_) return OZR_SPARSE_SUCCESS;
+    rows_ = size_of_rows(inverse, basis_, ritz_.values[0]);
+    if (least_gain * rows_ > largest_) return OZR_SPARSE_SUCCESS;
     // Else they may well be 0, as those of a graph's parts, and are exact beside all others.
     const bool lost = *std::max_element(errors.data(), errors.data() + wish_.count) >
                       tolerance_ * inverse.rows().smallest((op_.order + 1) / 2);
     bool found = false;
     if (const int status = search_in(inverse, lost ? bearable_bytes : handy_bytes, found)) return status;
-    if (found || !lost || wish_.absolute) return OZR_SPARSE_SUCCESS;
+    if (found || !lost || wish_.absolute || least_gain * rows_ > largest_) return OZR_SPARSE_SUCCESS;
     rounding_ = 0;
     for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = std::max(residuals_[j], errors[j]);
     return OZR_SPARSE_SUCCESS;
@@ -366,6 +368,7 @@ class KrylovSchur {
   double rounding_ = 0;    // of a residual
   double neglected_ = 0;   // couplings that H lacks
   double allowed_ = 1;     // of the roundings, in an estimate
+  double rows_ = 0;        // how large those are on which the wanted vectors live
   bool settled_ = false;   // ended before its limit
   bool inverted_ = false;  // the pairs are those of an inverse
   // An arriving copy disturbs the one that is there for a while, and must not be dropped for that.
