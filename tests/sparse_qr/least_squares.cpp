@@ -228,12 +228,14 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
       {"one front", bells(300, 200, 8, 100)},
       {"many fronts", bells(800, 600, 8, 6.2)},
   };
+  using T = typename TestFixture::T;
+  constexpr double tiny = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon() / 10;
   for (const auto& [name, a] : cases)
-    for (const double scale : {1.0, 1e20}) {
-      SCOPED_TRACE(::testing::Message() << name << ", every second column times " << scale);
+    for (const auto& scales : {std::array{1.0, 1.0}, {1.0, 1e20}, {tiny, tiny}}) {
+      SCOPED_TRACE(::testing::Message() << name << ", columns times " << scales[0] << " and " << scales[1]);
       Matrix scaled = a;
-      for (int64_t j = 1; j < a.columns; j += 2)
-        for (int64_t i = 0; i < a.rows; ++i) scaled(i, j) *= scale;
+      for (int64_t j = 0; j < a.columns; ++j)
+        for (int64_t i = 0; i < a.rows; ++i) scaled(i, j) *= scales[j % 2];
       auto p = this->problem(scaled);
       const Matrix sum = multiply(a, random_matrix<double>(a.columns, 1));
       std::ranges::copy(sum.data, p.b.begin());
@@ -243,8 +245,7 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
         const Threads alone(1);
         ASSERT_EQ(p.all(), 0);
       }
-      EXPECT_LT(difference(fitted(scaled, widened(p.x)), sum),
-                tolerance<typename TestFixture::T>(3 * std::sqrt(a.rows)));
+      EXPECT_LT(difference(fitted(scaled, widened(p.x)), sum), tolerance<T>(3 * std::sqrt(a.rows)));
       EXPECT_GT(std::ranges::count(p.x, 0), 0);
       EXPECT_LE(factorizations.runs(), 12);
 

@@ -41,9 +41,16 @@ class Choice {
     if (smallest > small && !any_dropped) return true;
 
     const int64_t fronts = s_.n_fronts;
-    if (!pivots_.take(s_.positions) || !subtrees_.take(fronts) || !waits_.take(fronts, false) || !b_.take(s_.m, 0) ||
-        !x_.take(s_.positions, 0) || !work_.take(s_.max_front_cols))
+    if (!pivots_.take(s_.positions) || !subtrees_.take(fronts) || !waits_.take(fronts, false) ||
+        !reached_.take(fronts) || !passes_on_.take(fronts, false) || !b_.take(s_.m, 0) || !x_.take(s_.positions, 0) ||
+        !work_.take(s_.max_front_cols))
       return false;
+    double shortest = std::numeric_limits<double>::infinity(), longest = 0;
+    for (const double norm : std::span(norms_.data(), s_.positions)) {
+      if (norm > 0) shortest = std::min(shortest, norm);
+      longest = std::max(longest, norm);
+    }
+    unit_ = std::exp2(std::round((std::log2(shortest) + std::log2(longest)) / 4));
     std::iota(subtrees_.data(), subtrees_.data() + fronts, I(0));
     for (int64_t f = 0; f < fronts; ++f)
       if (const I parent = s_.fronts[f].parent; parent >= 0)
@@ -102,23 +109,39 @@ class Choice {
     return {s_.fronts[low].first, last.first + last.n_piv, low};
   }
 
-  // Adds up the columns of inverse(R) for these pivots. In place of one, a dropped column has the combination of
-  // columns that it makes zero.
-  Range combine(std::span<const Pivot> pivots) {
+  // Adds up the columns of inverse(R) for these pivots, and gives take(position, part) what isn't zero, for columns of
+  // norm 1. In place of one, a dropped column has the combination of columns that it makes zero.
+  template <class Take>
+  void combine(std::span<const Pivot> pivots, Take take) {
     for (const Pivot& pivot : pivots) {
       const double weight = pivots.size() == 1 ? 1 : 1 + std::fmod(0.618 * pivot.position, 1);  // nothing may cancel
-      if (pivot.dropped()) x_[pivot.position] = weight / norms_[pivot.position];
-      else b_[pivot.row] = weight;
+      if (pivot.dropped()) x_[pivot.position] = weight * unit_ / norms_[pivot.position];
+      else b_[pivot.row] = weight * unit_;
     }
-    const Range range = range_of(pivots);
-    for (int64_t f = pivots.back().front; f >= range.first_front; --f)
+    // A front has no columns but its own pivots and some of its parent's: below zeros all is zero.
+    const int64_t low = range_of(pivots).first_front;
+    int64_t reached = 0;
+    size_t left = pivots.size();
+    for (int64_t f = pivots.back().front; f >= low;) {
+      const Front<I>& front = s_.fronts[f];
+      bool begins = false;
+      for (; left > 0 && pivots[left - 1].front == f; --left) begins = true;
+      if (!begins && (front.parent < 0 || !passes_on_[front.parent])) {
+        f = std::max<int64_t>(subtrees_[f] - 1, left > 0 ? pivots[left - 1].front : -1);
+        continue;
+      }
       solve_front(s_, factors_, f, b_.data(), x_.data(), work_.data());
+      passes_on_[f] = std::any_of(&work_[0], &work_[0] + front.n_cols, [](T x) { return x != 0; });
+      reached_[reached++] = f--;
+    }
+    for (const I f : std::span(reached_.data(), reached)) {
+      passes_on_[f] = false;
+      for (int64_t p = s_.fronts[f].first; p < s_.fronts[f].first + s_.fronts[f].n_piv; ++p)
+        if (const double x = std::exchange(x_[p], T(0)); x != 0) take(p, x * norms_[p] / unit_);
+    }
     for (const Pivot& pivot : pivots)
       if (!pivot.dropped()) b_[pivot.row] = 0;
-    return range;
   }
-  // Of x, for columns of norm 1. Leaves 0 there.
-  double take_part(int64_t position) { return double(std::exchange(x_[position], T(0))) * norms_[position]; }
 
   // Of pivots that are all dropped columns or none. Most are good, and tested together as long as that shows it.
   //
@@ -126,13 +149,11 @@ class Choice {
   // are dropped, and yet others would have to go for them, many times over. Only large factors are bad.
   std::span<Pivot> find_bad(std::span<Pivot> pivots) {
     if (pivots.empty()) return {};
-    const Range range = combine(pivots);
     double largest = 0, sum = 0;
-    for (int64_t p = range.first; p < range.end; ++p) {
-      const double part = std::abs(take_part(p));
-      largest = std::max(largest, part);
-      sum += part;
-    }
+    combine(pivots, [&](int64_t, double part) {
+      largest = std::max(largest, std::abs(part));
+      sum += std::abs(part);
+    });
     if (!pivots[0].dropped()) {
       if (!(sum * change >= 1)) return {};
     } else if (largest * change <= errors_) {
@@ -146,13 +167,16 @@ class Choice {
     return pivots.first(bad.size() + more.size());
   }
 
-  // Takes as many together as the memory of the fronts allows, or that of the largest one for pivots of several.
+  // Takes as many together as the memory of the fronts allows; of several fronts, where most columns have nothing to do
+  // with each other, fewer.
   bool drop_for(std::span<Pivot> pivots) {
     const auto waits = [&](const Pivot& pivot) { return waits_[pivot.front]; };
     pivots = pivots.first(std::remove_if(pivots.begin(), pivots.end(), waits) - pivots.begin());
     if (pivots.empty()) return true;
     const Range range = range_of(pivots);
-    const int64_t room = pivots.front().front == pivots.back().front ? s_.front_elements : s_.max_front_size;
+    constexpr int64_t handy = int64_t{1} << 18;
+    const int64_t room =
+        pivots.front().front == pivots.back().front ? s_.front_elements : std::max(s_.max_front_size, handy);
     const size_t half = pivots.size() / 2;
     if (half == 0 || int64_t(pivots.size()) * range.size() <= room) return drop(pivots, range);
     return drop_for(pivots.first(half)) && drop_for(pivots.subspan(half));
@@ -165,13 +189,12 @@ class Choice {
     Array<double> inverse, squares, x, b;
     if (!inverse.take(rows * cols, 0) || !squares.take(rows) || !x.take(rows, 0) || !b.take(cols, 0)) return false;
     for (int64_t j = 0; j < cols; ++j) {
-      const Range used = combine(pivots.subspan(j, 1));
-      const std::span<double> column(&inverse[j * rows + used.first - range.first], used.size());
+      const std::span<double> column(&inverse[j * rows], rows);
       double length = !pivots[j].dropped();
-      for (int64_t i = 0; i < used.size(); ++i) {
-        column[i] = take_part(used.first + i);
-        length = std::max(length, epsilon<T> * std::abs(column[i]));  // no sum of columns is known better
-      }
+      combine(pivots.subspan(j, 1), [&](int64_t position, double part) {
+        column[position - range.first] = part;
+        length = std::max(length, epsilon<T> * std::abs(part));  // no sum of columns is known better
+      });
       for (double& part : column) part /= length;
     }
     for (;;) {
@@ -213,8 +236,11 @@ class Choice {
   Array<T>& thresholds_;
   const double errors_ = rounding_errors<T>(s_);
   Array<Pivot> pivots_;
-  Array<I> subtrees_;  // the first front of each
-  Array<char> waits_;  // each front above a column that was just dropped
+  Array<I> subtrees_;      // the first front of each
+  Array<char> waits_;      // each front above a column that was just dropped
+  Array<I> reached_;       // fronts that a combination has columns in
+  Array<char> passes_on_;  // each front that may have some below it
+  double unit_ = 1;        // of b and x. Between the norms, so that neither overflows
   Array<T> b_, x_, work_;
   bool changed_ = false;
 };
