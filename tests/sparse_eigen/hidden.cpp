@@ -133,6 +133,19 @@ TEST(BesideHuge, NormalizedLaplacianOfAHub) {
   }
 }
 
+// Factors would take far longer than all steps, and know no more.
+TEST(BesideHuge, ZeroOfAGraphWithAHubTakesNoFactors) {
+  const Matrix star = matrix_of(600, 600, [](int64_t i, int64_t j) {
+    return i == j ? (i == 0 ? 599 : 3) : i == 0 || j == 0 || (i + j > 1 && std::abs(i - j) % 597 == 1) ? -1 : 0;
+  });
+  Solver<float, int32_t> solver({star}, OZR_EIGEN_KRYLOV_SCHUR);
+  const Road inverse("eigen.inverse");
+  ASSERT_EQ(solver.run("S", 1), OZR_SPARSE_SUCCESS);
+  EXPECT_EQ(inverse.runs(), 0);
+  EXPECT_NEAR(solver.e[0], 0, 1e-5);
+  EXPECT_LE(solver.res[0], solver.accuracy());
+}
+
 // If memory fails the factors, the residuals tell that the values aren't those of the matrix.
 TEST(BesideHuge, ResidualsTellWhatIsMissing) {
   const Threads alone(1);

@@ -196,16 +196,28 @@ class KrylovSchur {
   int uncover() {
     if (op_.kind == Kind::gram || inverted_ || wish_.count == size_ || all_within_tolerance())
       return OZR_SPARSE_SUCCESS;
-    const WorkArray<T> errors(wish_.count);
-    if (!errors) return OZR_SPARSE_NO_MEMORY;
+    const WorkArray<T> errors(wish_.count), quotients(wish_.count);
+    if (!errors || !quotients) return OZR_SPARSE_NO_MEMORY;
     bool exact = false;
-    if (const int status = find_errors(errors.data(), exact)) return status;
+    if (const int status = find_errors(errors.data(), quotients.data(), exact)) return status;
     if (exact) return OZR_SPARSE_SUCCESS;
     Inverse<T> inverse(op_, wish_.largest);
     if (const int status = inverse.read()) return status == OZR_SPARSE_NOT_SUPPORTED ? int{OZR_SPARSE_SUCCESS} : status;
     constexpr double least_gain = 100;  // in accuracy; less isn't worth factors
     rows_ = size_of_rows(inverse, basis_, ritz_.values[0]);
     if (least_gain * rows_ > largest_) return OZR_SPARSE_SUCCESS;
+    // No factors know more of an eigenvalue that is 0 beside its rows, such as that of a graph.
+    bool all_zero = true;
+    for (int64_t j = 0; j < wish_.count; ++j) {
+      const double rounding =
+          roundings * std::numeric_limits<T>::epsilon() * inverse.rows().under_most(basis_.vector(j));
+      if (std::abs(double{quotients[j]}) <= rounding) errors[j] = 0;
+      else all_zero = false;
+    }
+    if (all_zero) {
+      std::copy_n(quotients.data(), wish_.count, ritz_.values.data());
+      return OZR_SPARSE_SUCCESS;
+    }
     // Else they may well be 0, as those of a graph's parts, and are exact beside all others.
     const bool lost = *std::max_element(errors.data(), errors.data() + wish_.count) >
                       tolerance_ * inverse.rows().smallest((op_.order + 1) / 2);
@@ -213,7 +225,14 @@ class KrylovSchur {
     if (const int status = search_in(inverse, lost ? bearable_bytes : handy_bytes, found)) return status;
     if (found || !lost || wish_.absolute || least_gain * rows_ > largest_) return OZR_SPARSE_SUCCESS;
     rounding_ = 0;
-    for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = std::max(residuals_[j], errors[j]);
+    for (int64_t j = 0; j < wish_.count; ++j) {
+      // A vector may still confirm its value, unless rounding is as large as its rows.
+      const double value = quotients[j];
+      const bool is_confirmed = std::abs(value - ritz_.values[j]) <= tolerance_ * std::abs(value) &&
+                                least_error() <= inverse.rows().under_most(basis_.vector(j));
+      residuals_[j] = errors[j] == 0 || is_confirmed ? std::min<T>(residuals_[j], tolerance_ * size_of(j) / 2)
+                                                     : std::max(residuals_[j], errors[j]);
+    }
     return OZR_SPARSE_SUCCESS;
   }
 
@@ -226,15 +245,20 @@ class KrylovSchur {
 
   // Of the eigenvalues: a residual matters where the vector is. What can't be told from 0 is measured by the distance
   // to the others. The next one doesn't count: beside huge ones all that are hidden look like copies of one.
-  int find_errors(T* errors, bool& exact) {
+  int find_errors(T* errors, T* quotients, bool& exact) {
     const double spread = std::abs(double{ritz_.values[wish_.count - 1]} - ritz_.values[0]);
     exact = true;
     for (int64_t j = 0; j < wish_.count; ++j) {
       const T* const x = basis_.vector(j);
       if (const int status = op_.defect(x, ritz_.values[j], work_.data())) return status;
-      double error = 0;
-      for (int64_t i = 0; i < op_.order; ++i) error += std::abs(double{work_[i]} * x[i]);
+      double error = 0, change = 0;
+      for (int64_t i = 0; i < op_.order; ++i) {
+        const double part = double{work_[i]} * x[i];
+        change += part;
+        error += std::abs(part);
+      }
       errors[j] = error;
+      quotients[j] = ritz_.values[j] + change;
       const double size = std::abs(double{ritz_.values[j]}), length = entry::nrm2(&op_.order, x, &unit);
       exact &= error <= tolerance_ * (wish_.absolute ? length * length : size > error ? size : spread);
     }

@@ -39,6 +39,17 @@ class RowSizes {
     }
     return largest;
   }
+  // Of most of the vector, by the mean of the logarithms. A trace of it on a huge row doesn't count.
+  double under_most(const T* x) const {
+    double logarithms = 0, length = 0;
+    for (int64_t i = 0; i < n_; ++i) {
+      if (a_[i] == 0) continue;
+      const double part = double{b_[i]} * x[i] * x[i];
+      logarithms += part * std::log(std::abs(double{a_[i]}) / b_[i]);
+      length += part;
+    }
+    return length > 0 ? std::exp(logarithms / length) : 0;
+  }
   // So many rows of A are no larger.
   double smallest(int64_t rows) const {
     std::nth_element(sizes_.data(), &sizes_[rows - 1], sizes_.data() + n_);
