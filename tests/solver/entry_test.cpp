@@ -1585,30 +1585,35 @@ TEST(Entry, StagesSolveFewRowsInVeryUnevenUnits) {
   EXPECT_LT(a.backward_error(s.b, s.x), rounding);
 }
 
-// y'' = y with a condition at each end: only the second solution is large enough to show that the factor is poor.
+// y'' = y with a condition at each end: only the second solution is large enough to show that the factor is poor, for
+// some of these steps. Rounding decides for which.
 TEST(Entry, StagesGoOnWithAnyFactor) {
-  constexpr int64_t steps = 18, n = 2 * steps + 2;
-  constexpr double h = 4.0 / steps;
-  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
-  a.rows[0][0] = a.rows[n - 1][n - 2] = 1;
-  for (int64_t i = 1; i < n - 1; i += 2) {
-    a.rows[i] = {{i - 1, -1}, {i, -h / 2}, {i + 1, 1}, {i + 2, -h / 2}};
-    a.rows[i + 1] = {{i - 1, -h / 2}, {i, -1}, {i + 1, -h / 2}, {i + 2, 1}};
-  }
   for (const int schur : {0, int{OZR_SOLVER_SCHUR_FACTORED}}) {
-    Real s(a, {{OZR_SOLVER_SCHUR, schur}});
-    if (schur) s.perm.assign(n, 0), s.perm[n / 2] = 1;
-    s.right_side_for(a, [](int64_t) { return 1; });
-    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-    ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
-    const std::vector<double> between = s.x;
-    for (int64_t i = 0; i < n; ++i) s.b[i] = std::sin(i);
-    const Road road("solver.climb");
-    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
-    EXPECT_GT(road.runs(), 0);
-    s.b = between;
-    ASSERT_EQ(s.run_stages({OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
-    for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-9);
+    int64_t climbs = 0;
+    for (int64_t steps = 10; steps < 60; steps += 4) {
+      const int64_t n = 2 * steps + 2;
+      const double h = 8.0 / steps;
+      SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
+      a.rows[0][0] = a.rows[n - 1][n - 2] = 1;
+      for (int64_t i = 1; i < n - 1; i += 2) {
+        a.rows[i] = {{i - 1, -1}, {i, -h / 2}, {i + 1, 1}, {i + 2, -h / 2}};
+        a.rows[i + 1] = {{i - 1, -h / 2}, {i, -1}, {i + 1, -h / 2}, {i + 2, 1}};
+      }
+      Real s(a, {{OZR_SOLVER_SCHUR, schur}});
+      if (schur) s.perm.assign(n, 0), s.perm[n / 2] = 1;
+      s.right_side_for(a, [](int64_t) { return 1; });
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+      const std::vector<double> between = s.x;
+      for (int64_t i = 0; i < n; ++i) s.b[i] = std::sin(i);
+      const Road road("solver.climb");
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+      climbs += road.runs();
+      s.b = between;
+      ASSERT_EQ(s.run_stages({OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+      for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-9) << steps << " steps";
+    }
+    EXPECT_GT(climbs, 0);
   }
 }
 
