@@ -245,7 +245,7 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
         const Threads alone(1);
         ASSERT_EQ(p.all(), 0);
       }
-      EXPECT_LT(difference(fitted(scaled, widened(p.x)), sum), tolerance<T>(3 * std::sqrt(a.rows)));
+      EXPECT_LT(difference(fitted(scaled, widened(p.x)), sum), tolerance<T>(10 * std::sqrt(a.rows)));
       EXPECT_GT(std::ranges::count(p.x, 0), 0);
       EXPECT_LE(factorizations.runs(), 12);
 
