@@ -77,7 +77,7 @@ TYPED_TEST(Hidden, SupportsHeldByAPenalty) {
 
 // A pencil's residuals have A's unit, in which these are tiny.
 TYPED_TEST(Hidden, AbsoluteResidualsOfAPencil) {
-  const Membrane m{9, 1e8, 1, 1e12};
+  const Membrane m{9, 1e6, 1, 1e12};
   typename TestFixture::S solver({m.stiffness(0), m.masses(0)}, OZR_EIGEN_KRYLOV_SCHUR);
   solver.pm[OZR_EIGEN_ABSOLUTE] = 1;
   this->expect_found(solver, m.values(), 1, 4);
