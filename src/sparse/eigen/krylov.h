@@ -86,6 +86,7 @@ class Krylov {
   // The same for vectors that have converged. The basis goes on with a random vector in place of the next one.
   void restart_apart(const RitzPairs<T>& ritz, int64_t kept);
 
+  int64_t size() const { return capacity_; }
   T* vector(int64_t j) const { return v_.data() + j * n_; }
   const T* next_vector() const { return vector(capacity_); }
   double spread_from(double value) const { return waiting_.spread_from(value); }

@@ -1,0 +1,58 @@
+// The parts of the Krylov-Schur road, each in a file of its own: the search, the search in an inverse, and the look
+// afterwards at how exact the values are. They hand on the wanted pairs.
+#pragma once
+
+#include <limits>
+
+#include "sparse/eigen/inverse.h"
+#include "sparse/eigen/krylov.h"
+
+namespace ozr::eigen {
+
+// Of the size of the largest eigenvalue, in a residual.
+constexpr double roundings = 32;
+// A basis that has filled so often is too small for the problem.
+constexpr int64_t many_fillings = 100;
+// For an inverse's factors.
+constexpr int64_t handy_bytes = int64_t{1} << 24, bearable_bytes = int64_t{1} << 28;
+
+// The wanted pairs as far as they are known.
+template <class T>
+struct Wanted {
+  Wanted(Operator<T>& op, const Wish& wish);
+
+  Operator<T>& op;
+  const Wish wish;
+  const double tolerance;
+  Krylov<T> basis;    // begins with their vectors
+  RitzPairs<T> ritz;  // begins with their values
+  WorkArray<T> residuals, work;
+  double largest = 0;     // eigenvalue, by size
+  double rounding = 0;    // of a residual
+  double rows = 0;        // how large those are on which the vectors live
+  bool settled = false;   // the search ended before its limit
+  bool inverted = false;  // the pairs are those of an inverse
+
+  double size_of(int64_t j) const { return wish.absolute ? 1 : std::abs(ritz.values[j]); }
+  bool has_converged(int64_t j) const { return residuals[j] < tolerance * size_of(j) || residuals[j] <= rounding; }
+  int64_t converged() const {
+    int64_t count = 0;
+    for (int64_t j = 0; j < wish.count; ++j) count += has_converged(j);
+    return count;
+  }
+  // What rounding may leave in a residual.
+  double least_error() const { return roundings * std::numeric_limits<T>::epsilon() * largest; }
+  // Of the values with the vectors of any basis.
+  int find_true_residuals(const Krylov<T>& basis);
+};
+
+template <class T>
+int search(Wanted<T>& wanted);
+// Needs the pairs that a search has so far. If no factors can be had below so many bytes, or the inverse brings nothing
+// better, these stay as they are.
+template <class T>
+int search_inverse(Wanted<T>& wanted, Inverse<T>& inverse, int64_t most_bytes);
+template <class T>
+int uncover(Wanted<T>& wanted);
+
+}  // namespace ozr::eigen
