@@ -1199,6 +1199,27 @@ TEST(Entry, SolvesALoadedBeamWithoutCorrections) {
   EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 0);
 }
 
+// A lossy line that is fed at one end. Far from there the voltages underflow, and have no digits to correct.
+TYPED_TEST(Entry, SolvesWhereTheSolutionUnderflowsWithoutCorrections) {
+  using T = typename TypeParam::Element;
+  for (const int type : solver_types<T>()) {
+    SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(1000)};
+    for (int64_t i = 0; i < a.n(); ++i) {
+      a.set(i, i, 3);
+      if (i > 0) a.set(i, i - 1, -1);
+      if (i > 0) a.set(i - 1, i, -1);
+    }
+    DirectSolver<typename TypeParam::Index, T> s(a);
+    s.random_right_sides(1);
+    std::fill(s.b.begin() + 1, s.b.end(), T(0));
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    const Road correction("solver.correction"), climb("solver.climb");
+    EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    EXPECT_EQ(correction.runs() + climb.runs(), 0) << type;
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
+  }
+}
+
 constexpr bool at_bound(int64_t variable) { return variable % 3 > 0; }
 
 // The Newton system of a linear program near its solution: A dx = r, A^T dy + dz = s, z dx + x dz = t, where

@@ -60,7 +60,10 @@ bool Measure<I, T>::find_largest(Range rows, int64_t columns, const T* b, const 
     for (int64_t i = rows.first; i < rows.end(); ++i) {
       const int64_t at = c * n + i;
       r[at] = b[at] - r[at];
-      const double of_r = size_of(r[at]), of_x = size_of(x[at]), of_b = size_of(b[at]);
+      double of_r = size_of(r[at]);
+      // Where x underflows, what is left has no digits, and no correction takes it off.
+      if (of_r < std::numeric_limits<real_t<T>>::min()) r[at] = 0, of_r = 0;
+      const double of_x = size_of(x[at]), of_b = size_of(b[at]);
       most[r_of_b].add(of_r), most[x_of_b].add(of_x), most[b_of_b].add(of_b);
       const double back = 1.0 / scales.right(system_.op, i), forth = scales.solution(system_.op, i);
       most[r_of_a].add(of_r * back), most[x_of_a].add(of_x * forth), most[b_of_a].add(of_b * back);
@@ -75,7 +78,7 @@ template <class I, class T>
 template <class Largests>
 Quality Measure<I, T>::judge(const Largests& largest) const {
   const auto size = [&](int k) { return largest[k].value(); };
-  if (size(r_of_b) < std::numeric_limits<real_t<T>>::min()) return {};  // such numbers have no digits
+  if (size(r_of_b) == 0) return {};
   Largest error;
   error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
   error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
