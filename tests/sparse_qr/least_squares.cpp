@@ -216,6 +216,14 @@ Matrix crowded(int64_t groups) {
   return a;
 }
 
+// Dependent columns of which each is far from those before it. Row i is `first`^i times (1, next, next...).
+Matrix steps(int64_t n, double first, double next, int64_t width) {
+  Matrix a(n, n);
+  for (int64_t i = 0; i < n; ++i)
+    for (int64_t j = i; j < std::min(i + width, n); ++j) a(i, j) = std::pow(first, i) * (j > i ? next : 1);
+  return a;
+}
+
 // Any sum of the columns is still met, and hundreds of them go at once.
 TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
   const struct {
@@ -227,6 +235,8 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
       {"crowded rows", crowded(20)},
       {"one front", bells(300, 200, 8, 100)},
       {"many fronts", bells(800, 600, 8, 6.2)},
+      {"doubling chain", steps(300, 1, -2, 2)},
+      {"falling triangle", steps(100, 0.86, -0.5, 100)},
   };
   using T = typename TestFixture::T;
   constexpr double tiny = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon() / 10;
@@ -254,6 +264,23 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
       ASSERT_EQ(p.all(), 0);
       EXPECT_EQ(p.x, solution);
     }
+}
+
+// Little of each column is independent of the others, but far more than rounding errors, in single precision too.
+TYPED_TEST(SparseQrSolutions, KeepAllColumnsOfLongChains) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  constexpr I n = 200'000;
+  Csr<T, I> a{n, n, 0, {0}, {}, {}};
+  for (I i = 0; i < n; ++i) {
+    a.index.push_back(i), a.value.push_back(1);
+    if (i + 1 < n) a.index.push_back(i + 1), a.value.push_back(-1);
+    a.start.push_back(a.count());
+  }
+  Problem<T, I> p(a);
+  ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
+  ASSERT_EQ(p.all(), 0);
+  EXPECT_EQ(std::ranges::count(p.x, 0), 0);
 }
 
 TYPED_TEST(SparseQrSolutions, NeedTheHintForAZeroOnTheDiagonal) {

@@ -34,7 +34,6 @@ OZR_HOT void apply_reflectors(const FrontFactor<T, I>& factor, T* by_rows, T* __
   }
 }
 
-// Dropped columns keep their value.
 template <class T, class I>
 OZR_HOT void substitute(const Front<I>& front, const FrontFactor<T, I>& factor, const T* by_rows, T* by_positions,
                         T* z) {
@@ -80,15 +79,7 @@ bool solve(const Analysis<I>& s, const Factors<T, I>& factors, SolveKind kind, c
   return true;
 }
 
-template <class T, class I>
-void solve_front(const Analysis<I>& s, const Factors<T, I>& factors, int64_t front, const T* by_rows, T* by_positions,
-                 T* work) {
-  substitute(s.fronts[front], factors.fronts[front], by_rows, by_positions, work);
-}
-
-#define INSTANTIATE(w, p, T, I)                                                           \
-  template bool solve(const Analysis<I>&, const Factors<T, I>&, SolveKind, const T*, T*); \
-  template void solve_front(const Analysis<I>&, const Factors<T, I>&, int64_t, const T*, T*, T*);
+#define INSTANTIATE(w, p, T, I) template bool solve(const Analysis<I>&, const Factors<T, I>&, SolveKind, const T*, T*);
 OZR_FOR_QR(INSTANTIATE)
 
 }  // namespace ozr::sparse::qr

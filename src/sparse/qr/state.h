@@ -93,7 +93,8 @@ bool factorize(const Rows<T, I>& a, const Analysis<I>& s, bool pivoting, Factors
 // infinite.
 template <class T>
 struct Dropping {
-  Array<T> norms, thresholds;  // at each position
+  Array<double> scales;  // make the norm of each column 1; 0 for zero and infinite ones
+  Array<T> thresholds;
 };
 template <class T, class I>
 bool begin_dropping(const Rows<T, I>& a, const Analysis<I>& s, Dropping<T>& dropping);
@@ -105,12 +106,6 @@ bool choose_dropped(const Analysis<I>& s, const Factors<T, I>& factors, Dropping
 enum class SolveKind { qmult, rsolve, solve };
 template <class T, class I>
 bool solve(const Analysis<I>& s, const Factors<T, I>& factors, SolveKind kind, const T* b, T* x);
-
-// One step of R x = b, after those of all fronts above. Dropped columns keep the x that they have; `work` has room for
-// the front's columns.
-template <class T, class I>
-void solve_front(const Analysis<I>& s, const Factors<T, I>& factors, int64_t front, const T* by_rows, T* by_positions,
-                 T* work);
 
 // clang-format off
 // X(width suffix, precision, element, index)
