@@ -88,6 +88,24 @@ TYPED_TEST(Hidden, AllEigenvaluesBesideAPenalty) {
     typename TestFixture::S({Membrane{9, 1e8}.stiffness(0)}, method).expect_solved("S", order);
 }
 
+// The first ones are exact, and rounding beside them takes digits from the others.
+TYPED_TEST(Hidden, LargestBesideHugeOnes) {
+  const Membrane m{2, sizeof(TypeParam) == 4 ? 1e6 : 1e13};
+  const std::vector<double> values = m.values();
+  for (const bool with_x : {true, false}) {
+    typename TestFixture::S solver({m.stiffness(0)}, OZR_EIGEN_KRYLOV_SCHUR);
+    solver.pm[OZR_EIGEN_VECTORS] = with_x;
+    ASSERT_EQ(solver.run("L", 5, with_x), OZR_SPARSE_SUCCESS);
+    for (int j = 0; j < 5; ++j) {
+      const bool is_huge = j >= 3;
+      const double right = is_huge ? m.penalty : values[values.size() - 3 + j];
+      const double told = solver.res[j] > solver.accuracy() ? 1 : 10 * solver.accuracy();
+      EXPECT_NEAR(solver.e[j] / right, 1, told) << "value " << j;
+      EXPECT_LE(solver.res[j], is_huge ? solver.accuracy() : 1) << "value " << j;
+    }
+  }
+}
+
 TYPED_TEST(Hidden, SmallestOfAGradedMatrix) {
   const Matrix graded = matrix_of(300, 300, [](int64_t i, int64_t j) {
     const double size = std::pow(10, -std::max(i, j) / 50.0);

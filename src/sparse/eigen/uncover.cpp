@@ -50,6 +50,22 @@ struct Errors {
   }
 };
 
+// Residuals of values that nothing has brought their digits back.
+template <class T>
+void tell(Wanted<T>& wanted, const Errors<T>& errors, const RowSizes<T>& rows) {
+  const T* const values = wanted.ritz.values.data();
+  wanted.rounding = 0;
+  for (int64_t j = 0; j < wanted.wish.count; ++j) {
+    // A vector may still confirm its value, unless rounding is as large as its rows.
+    const double value = errors.quotients[j], error = errors.sizes[j];
+    const bool is_confirmed = std::abs(value - values[j]) <= wanted.tolerance * std::abs(value) &&
+                              wanted.least_error() <= rows.under_most(wanted.basis.vector(j));
+    T& residual = wanted.residuals[j];
+    residual = error == 0 || is_confirmed ? std::min<T>(residual, wanted.tolerance * wanted.size_of(j) / 2)
+                                          : std::max<T>(residual, error);
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -64,16 +80,21 @@ int uncover(Wanted<T>& wanted) {
   Inverse<T> inverse(wanted.op, wanted.wish.largest);
   if (const int status = inverse.read()) return status == OZR_SPARSE_NOT_SUPPORTED ? int{OZR_SPARSE_SUCCESS} : status;
   const RowSizes<T>& rows = inverse.rows();
-  const T* const values = wanted.ritz.values.data();
-  wanted.rows = rows.under(wanted.basis.vector(0), count, values[0]);
-  if (least_gain * wanted.rows > wanted.largest) return OZR_SPARSE_SUCCESS;
+  wanted.rows = rows.under(wanted.basis.vector(0), count, wanted.ritz.values[0]);
 
   // No factors know more of an eigenvalue that is 0 beside its rows, such as that of a graph.
-  bool all_zero = true;
+  bool all_zero = true, beside_huge = false;
   for (int64_t j = 0; j < count; ++j) {
     const double rounding = roundings * std::numeric_limits<T>::epsilon() * rows.under_most(wanted.basis.vector(j));
-    if (std::abs(double{errors.quotients[j]}) <= rounding) errors.sizes[j] = 0;
-    else all_zero = false;
+    const bool is_zero = std::abs(double{errors.quotients[j]}) <= rounding;
+    if (is_zero) errors.sizes[j] = 0;
+    all_zero &= is_zero;
+    beside_huge |= errors.sizes[j] > least_gain * rounding;
+  }
+  // Nor do they of values beside a huge one that is wanted, too.
+  if (least_gain * wanted.rows > wanted.largest) {
+    if (beside_huge && !wanted.wish.absolute) tell(wanted, errors, rows);
+    return OZR_SPARSE_SUCCESS;
   }
   if (all_zero) {
     std::copy_n(errors.quotients.data(), count, wanted.ritz.values.data());
@@ -85,16 +106,7 @@ int uncover(Wanted<T>& wanted) {
   if (const int status = search_inverse(wanted, inverse, lost ? bearable_bytes : handy_bytes)) return status;
   if (wanted.inverted || !lost || wanted.wish.absolute || least_gain * wanted.rows > wanted.largest)
     return OZR_SPARSE_SUCCESS;
-  wanted.rounding = 0;
-  for (int64_t j = 0; j < count; ++j) {
-    // A vector may still confirm its value, unless rounding is as large as its rows.
-    const double value = errors.quotients[j], error = errors.sizes[j];
-    const bool is_confirmed = std::abs(value - values[j]) <= wanted.tolerance * std::abs(value) &&
-                              wanted.least_error() <= rows.under_most(wanted.basis.vector(j));
-    T& residual = wanted.residuals[j];
-    residual = error == 0 || is_confirmed ? std::min<T>(residual, wanted.tolerance * wanted.size_of(j) / 2)
-                                          : std::max<T>(residual, error);
-  }
+  tell(wanted, errors, rows);
   return OZR_SPARSE_SUCCESS;
 }
 
