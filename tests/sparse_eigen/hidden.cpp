@@ -151,6 +151,21 @@ TEST(BesideHuge, NormalizedLaplacianOfAHub) {
   }
 }
 
+// Beside the kept vectors the space holds one eigenvalue, so that steps there soon have nothing but rounding left.
+TEST(BesideHuge, CopiesOnAGraphOfTwoHubs) {
+  constexpr int64_t n = 600;
+  const Matrix stars = matrix_of(n, n, [](int64_t i, int64_t j) {
+    if (i == j) return 1.0;
+    return std::min(i, j) < 2 && std::max(i, j) >= 2 && (i + j) % 2 == 0 ? -1 / std::sqrt(n / 2 - 1.0) : 0.0;
+  });
+  Solver<double, int32_t> solver({stars}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_ITERATIONS] = 100;
+  const Road steps("eigen.step");
+  ASSERT_EQ(solver.run("S", 100), OZR_SPARSE_SUCCESS);
+  EXPECT_LT(steps.runs(), 2000);
+  for (int j = 0; j < 100; ++j) EXPECT_NEAR(solver.e[j], j > 1, 1e-12) << "value " << j;
+}
+
 // Factors would take far longer than all steps, and know no more.
 TEST(BesideHuge, ZeroOfAGraphWithAHubTakesNoFactors) {
   const Matrix star = matrix_of(600, 600, [](int64_t i, int64_t j) {

@@ -81,7 +81,7 @@ class Rest {
       missed = lookout.sees_negative();
       if (missed) break;
       coupling = advance(diagonal, coupling);
-      if (coupling <= 4 * std::numeric_limits<T>::epsilon() * basis_.spread_from(point)) break;
+      if (!(coupling > 4 * std::numeric_limits<T>::epsilon() * basis_.spread_from(point))) break;  // or isn't a number
     }
     return inner_.failure;
   }
@@ -127,10 +127,11 @@ class Rest {
 
   // Gives the next coupling.
   T advance(T diagonal, T coupling) {
-    const T length = inner_.normalize(next_.data());
+    T length = inner_.normalize(next_.data());
     if (!waiting_.may_go_on(diagonal, coupling, length)) {
       clear(x_.data());
       clear(next_.data());
+      length *= inner_.normalize(next_.data());  // little is left of mere rounding
       waiting_.settled(0);
     }
     std::swap(before_, x_);
