@@ -283,6 +283,21 @@ TEST(KrylovSchur, PencilWithVeryUnevenMasses) {
     Double({ramp(90, 90, -1, 1, 0.5), b}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved(which, 9);
 }
 
+// A well in a basis of wide Gaussian functions, in which neighbours are nearly the same.
+TEST(KrylovSchur, PencilWithANearlyDependentMatrix) {
+  const auto overlap = [](int64_t i, int64_t j) {
+    const double apart = i - j;
+    return std::abs(apart) > 18 ? 0 : std::exp(-0.09 * apart * apart);
+  };
+  const Matrix a = matrix_of(200, 200, [&](int64_t i, int64_t j) {
+    const double apart = i - j, middle = (i + j) / 2.0 - 100;
+    return overlap(i, j) * (0.09 - 0.0162 * apart * apart - std::exp(-middle * middle / 200));
+  });
+  Double solver({a, matrix_of(200, 200, overlap)}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_DIGITS] = 8;
+  for (const int k0 : {1, 5}) solver.expect_solved("S", k0);
+}
+
 TEST(KrylovSchur, ResidualsBelongToTheirPairsAtTheLimit) {
   const Matrix a = ramp(200, 200, 10, 50);
   for (const Problem& p : {Problem{a}, {a, ramp(200, 200, 1.2, 1)}})

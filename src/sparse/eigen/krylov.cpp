@@ -107,12 +107,14 @@ int Krylov<T>::step(int64_t j) {
   if (const int status = op_.apply(vector(j), w)) return status;
   subtract_neighbours(j);
   T& coupling = h(j + 1, j) = inner_.normalize(w);
-  if (!std::isfinite(coupling)) return inner_.failure ? inner_.failure : OZR_SPARSE_INTERNAL_ERROR;
+  const int failure = inner_.failure ? inner_.failure : int{OZR_SPARSE_INTERNAL_ERROR};
+  if (!std::isfinite(coupling)) return failure;
   scale_ = std::max({scale_, coupling, std::abs(h(j, j))});
   const bool waits = waiting_.may_go_on(h(j, j), j > 0 ? std::abs(h(j, j - 1)) : 0, coupling);
   if (waits && op_.symmetric() && j + 1 < capacity_) return OZR_SPARSE_SUCCESS;
 
   coupling = settle(j + 1, coupling);
+  if (!std::isfinite(coupling)) return failure;  // B isn't definite in products
   if (j + 1 == n_) {
     coupling = 0;
   } else if (coupling <= 4 * eps<T> * scale_) {  // the space is invariant: go on outside it
@@ -139,16 +141,13 @@ void Krylov<T>::subtract_neighbours(int64_t j) {
 }
 
 // Orthogonalizes all waiting vectors. The last one, just normalized, stands for a vector of the given length; gives
-// what is left of that.
+// what is left of that. Overlaps that stay are the rounding of products with a nearly dependent B.
 template <class T>
 T Krylov<T>::settle(int64_t last, T length) {
-  bool clean = false;
-  for (int pass = 0; pass < most_passes && !clean; ++pass) {
-    clean = orthogonalize(last) < std::sqrt(eps<T>);
-    if (!clean) length *= inner_.normalize(vector(last));
-  }
+  for (int pass = 0; pass < most_passes && !(orthogonalize(last) < std::sqrt(eps<T>)); ++pass)
+    length *= inner_.normalize(vector(last));
   waiting_.settled(last + 1);
-  return clean ? length : 0;
+  return length;
 }
 
 // One pass of classical Gram-Schmidt, each waiting vector against all before it. Gives the largest overlap.
