@@ -183,21 +183,23 @@ TEST(BesideHuge, ZeroOfAGraphWithAHubTakesNoFactors) {
 TEST(BesideHuge, ResidualsTellWhatIsMissing) {
   const Threads alone(1);
   core::Switches& switches = *ozr_core_switches();
-  const Membrane m{9, 1e13};
-  const std::vector<double> values = m.values();
-  int told = 0;
-  for (int64_t nth = 1, left = 0; left == 0; ++nth) {
-    Solver<double, int32_t> solver({m.stiffness(0)}, OZR_EIGEN_KRYLOV_SCHUR);
-    switches.fail_allocation = nth;
-    const int status = solver.run("S", 2);
-    left = switches.fail_allocation.exchange(0);
-    if (status == OZR_SPARSE_NO_MEMORY) continue;
-    ASSERT_EQ(status, OZR_SPARSE_SUCCESS);
-    const bool right = std::abs(solver.e[0] / values[0] - 1) < 1e-6;
-    EXPECT_NE(right, solver.res[0] > solver.accuracy()) << "allocation " << nth;
-    told += !right;
+  for (const int64_t held : {9, 70}) {
+    const Membrane m{held, 1e13};
+    const std::vector<double> values = m.values();
+    int told = 0;
+    for (int64_t nth = 1, left = 0; left == 0; ++nth) {
+      Solver<double, int32_t> solver({m.stiffness(0)}, OZR_EIGEN_KRYLOV_SCHUR);
+      switches.fail_allocation = nth;
+      const int status = solver.run("S", 2);
+      left = switches.fail_allocation.exchange(0);
+      if (status == OZR_SPARSE_NO_MEMORY) continue;
+      ASSERT_EQ(status, OZR_SPARSE_SUCCESS);
+      const bool right = std::abs(solver.e[0] / values[0] - 1) < 1e-6;
+      EXPECT_NE(right, solver.res[0] > solver.accuracy()) << held << " held, allocation " << nth;
+      told += !right;
+    }
+    EXPECT_GT(told, 0);
   }
-  EXPECT_GT(told, 0);
 }
 
 }  // namespace

@@ -82,16 +82,19 @@ int uncover(Wanted<T>& wanted) {
   const RowSizes<T>& rows = inverse.rows();
   wanted.rows = rows.under(wanted.basis.vector(0), count, wanted.ritz.values[0]);
 
-  // No factors know more of an eigenvalue that is 0 beside its rows, such as that of a graph.
-  bool all_zero = true, beside_huge = false;
+  // No factors know more of an eigenvalue that is 0 beside its rows, such as that of a graph. Others may well be 0,
+  // too, as those of a graph's parts, and are exact beside their rows.
+  bool all_zero = true, lost = false, beside_huge = false;
   for (int64_t j = 0; j < count; ++j) {
-    const double rounding = roundings * std::numeric_limits<T>::epsilon() * rows.under_most(wanted.basis.vector(j));
+    const double size = rows.under_most(wanted.basis.vector(j));
+    const double rounding = roundings * std::numeric_limits<T>::epsilon() * size;
     const bool is_zero = std::abs(double{errors.quotients[j]}) <= rounding;
     if (is_zero) errors.sizes[j] = 0;
     all_zero &= is_zero;
+    lost |= errors.sizes[j] > wanted.tolerance * size;
     beside_huge |= errors.sizes[j] > least_gain * rounding;
   }
-  // Nor do they of values beside a huge one that is wanted, too.
+  // Factors know no more of values beside a huge one that is wanted, too.
   if (least_gain * wanted.rows > wanted.largest) {
     if (beside_huge && !wanted.wish.absolute) tell(wanted, errors, rows);
     return OZR_SPARSE_SUCCESS;
@@ -100,9 +103,6 @@ int uncover(Wanted<T>& wanted) {
     std::copy_n(errors.quotients.data(), count, wanted.ritz.values.data());
     return OZR_SPARSE_SUCCESS;
   }
-  // Else they may well be 0, as those of a graph's parts, and are exact beside all others.
-  const bool lost = *std::max_element(errors.sizes.data(), errors.sizes.data() + count) >
-                    wanted.tolerance * rows.smallest((wanted.op.order + 1) / 2);
   if (const int status = search_inverse(wanted, inverse, lost ? bearable_bytes : handy_bytes)) return status;
   if (wanted.inverted || !lost || wanted.wish.absolute || least_gain * wanted.rows > wanted.largest)
     return OZR_SPARSE_SUCCESS;
