@@ -57,7 +57,8 @@ TYPED_TEST(Hidden, SupportsHeldByAPenalty) {
                             {9, 1e8, 1, 1},
                             {70, 1e13, 1, 1},
                             {9, 1e12, 1e6, 1e-6},
-                            {9, 1e14, 1, 1e6}})
+                            {9, 1e14, 1, 1e6},
+                            {9, 1e32}})
     for (const int method : methods)
       for (const double sign : {1, -1}) {
         SCOPED_TRACE(testing::Message() << m.held << " held by " << m.penalty << ", method " << method << ", " << sign);

@@ -64,7 +64,7 @@ int search_inverse(Wanted<T>& wanted, Inverse<T>& inverse, int64_t most_bytes) {
   wanted.rows = size_of_rows(inverse, wanted, first);
   const double accuracy = wanted.wish.absolute ? 1e3 * eps : wanted.tolerance;  // of values, beside their sizes
   const auto size_of_first = [&] { return std::abs(first) > error ? std::abs(first) : std::abs(last - first); };
-  double limit = 1e-24 * wanted.largest;  // what is smaller counts as 0
+  double limit = 1e-36 * wanted.largest;  // what is smaller counts as 0: single precision has no room for it
   const auto best_distance = [&] {
     // Rounding costs the first value some of the distance, and others more than that if they lie much further away.
     const double enough = std::min(std::abs(next - first), accuracy * size_of_first() / (roundings * eps));
