@@ -167,6 +167,17 @@ TEST(BesideHuge, CopiesOnAGraphOfTwoHubs) {
   for (int j = 0; j < 100; ++j) EXPECT_NEAR(solver.e[j], j > 1, 1e-12) << "value " << j;
 }
 
+TEST(BesideHuge, LargestByTheContourRoad) {
+  const Threads alone(1);
+  const Membrane m{1, 1e11};
+  const std::vector<double> values = m.values();
+  Solver<double, int32_t> solver({m.stiffness(0)}, OZR_EIGEN_CONTOUR);
+  solver.pm[OZR_EIGEN_DIGITS] = 8;
+  ASSERT_EQ(solver.run("L", 20), OZR_SPARSE_SUCCESS);
+  ASSERT_EQ(solver.k, 20);
+  for (int j = 0; j < 19; ++j) EXPECT_NEAR(solver.e[j], values[values.size() - 19 + j], 1e-4) << "value " << j;
+}
+
 // Factors would take far longer than all steps, and know no more.
 TEST(BesideHuge, ZeroOfAGraphWithAHubTakesNoFactors) {
   const Matrix star = matrix_of(600, 600, [](int64_t i, int64_t j) {

@@ -99,28 +99,30 @@ bool enlarge(Window& window, bool largest) {
   return window.search.half_width() > before.half_width();
 }
 
-// Whether the wanted eigenvalues are small, as their rows are, but not to the filter, which is as blunt as the spectrum
-// is wide.
+// Whether some wanted eigenvalues are small, as their rows are, but not to the filter, which is as blunt as the
+// spectrum is wide.
 template <class T>
 bool hides_small(const Triangles<T>& matrices, const Wish& wish, const Window& window) {
   const Interval &search = window.search, &all = window.spectrum;
   const double rounding = 32 * std::numeric_limits<T>::epsilon() * all.farthest();
-  if (std::abs(wish.largest ? search.high : search.low) > 1.5 * search.half_width() + 16 * rounding) return false;
+  const double nearest = search.low * search.high > 0 ? std::min(std::abs(search.low), std::abs(search.high)) : 0;
+  if (nearest > 1.5 * search.half_width() + 16 * rounding) return false;
   RowSizes<T> rows;
   if (!rows.read(matrices.a, matrices.b)) return false;
-  const double size = rows.smallest(wish.count);
+  const double size = std::max(nearest, rows.under_last(wish.count, wish.largest));
   return 100 * size < all.farthest() && rounding > tolerance_of(wish.digits) * std::min(size, search.farthest());
 }
 
-// Finds what is too small beside the spectrum for a filter that needs its width.
+// Finds what is too small beside the spectrum for a filter that needs its width, as far as rounding lets it.
 template <class T>
 int by_steps(Operator<T>& op, const Wish& wish, Pairs<T>& pairs) {
   OZR_ROAD("eigen.contour_by_steps");
   const Wish same{.largest = wish.largest, .count = wish.count, .digits = wish.digits, .iterations = krylov_iterations};
   if (const int status = krylov_schur(op, same, pairs)) return status;
-  const auto converged = [&](T residual) { return residual <= tolerance_of(wish.digits); };
-  const bool all = std::all_of(pairs.residuals.data(), pairs.residuals.data() + pairs.count, converged);
-  return all ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
+  const T* const residuals = pairs.residuals.data();
+  const auto lacks_digits = [&](T residual) { return !(residual <= tolerance_of(wish.digits)); };
+  pairs.count = std::find_if(residuals, residuals + pairs.count, lacks_digits) - residuals;
+  return pairs.count > 0 ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
 }
 
 }  // namespace

@@ -16,12 +16,12 @@ class RowSizes {
   // A missing B is the identity. False without memory.
   [[nodiscard]] bool read(const Triangle<T>& a, const Triangle<T>& b) {
     n_ = a.n;
-    for (auto* line : {&a_, &b_, &sizes_}) *line = WorkArray<T>(n_);
-    if (!a_ || !b_ || !sizes_) return false;
+    for (auto* line : {&a_, &b_, &quotients_}) *line = WorkArray<T>(n_);
+    if (!a_ || !b_ || !quotients_) return false;
     add(a, a_.data());
     if (b) add(b, b_.data());
     else std::fill_n(b_.data(), n_, T(1));
-    for (int64_t i = 0; i < n_; ++i) sizes_[i] = std::abs(a_[i]) / b_[i];
+    for (int64_t i = 0; i < n_; ++i) quotients_[i] = a_[i] / b_[i];
     return true;
   }
   // Of the rows that a vector lives on; the largest for any of these vectors.
@@ -50,10 +50,11 @@ class RowSizes {
     }
     return length > 0 ? std::exp(logarithms / length) : 0;
   }
-  // So many rows of A are no larger.
-  double smallest(int64_t rows) const {
-    std::nth_element(sizes_.data(), &sizes_[rows - 1], sizes_.data() + n_);
-    return sizes_[rows - 1];
+  // Of the last one, if eigenvalues from that end of the spectrum live on a row each.
+  double under_last(int64_t eigenvalues, bool largest) const {
+    const int64_t place = largest ? n_ - eigenvalues : eigenvalues - 1;
+    std::nth_element(quotients_.data(), &quotients_[place], quotients_.data() + n_);
+    return std::abs(quotients_[place]);
   }
 
  private:
@@ -66,7 +67,7 @@ class RowSizes {
 
   int64_t n_ = 0;
   WorkArray<T> a_, b_;  // diagonals
-  WorkArray<T> sizes_;
+  WorkArray<T> quotients_;
 };
 
 }  // namespace ozr::eigen
