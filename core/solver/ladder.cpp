@@ -159,8 +159,8 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   bool better = true;
   if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, old, better);
   if (for_signs) {
-    error = check_signs(*slot.higher);
-    better = Rule::doubt(slot.higher->counts()) < Doubt::half && !slot.higher->findings.lacks_signs();
+    error = try_signs(*slot.higher);
+    better = !slot.higher->findings.lacks_signs();
     slot.hides_signs = !better;
   }
   if (!better) go_back();

@@ -924,6 +924,36 @@ TYPED_TEST(Entry, CountsNoRoundingErrorsInLateSteps) {
   }
 }
 
+// Where a constraint is given twice, a new analysis may leave replaced pivots, and yet tell all signs.
+TEST(Entry, LateStepsCountAsManyEigenvaluesAsANewHandle) {
+  constexpr int64_t k = 6;
+  int lost = 0;
+  for (int seed = 0; seed < 15; ++seed) {
+    std::mt19937_64 generator(seed);
+    const auto step = [&](double spread) {
+      SparseSystem<double> a = assignment<double>(OZR_SOLVER_REAL_SYMMETRIC, k, spread, 1e-10, generator);
+      const int64_t again = a.n();  // the constraint of the first person
+      a.rows.push_back({{again, 1e-10}});
+      for (int64_t i = 0; i < k; ++i) a.rows[i][again] = a.rows[again][i] = 1;
+      return a;
+    };
+    const auto knows_signs = [](const Real& s) {
+      const int positive = s.params[OZR_SOLVER_POSITIVE], negative = s.params[OZR_SOLVER_NEGATIVE];
+      EXPECT_TRUE(positive + negative == 0 || (positive == 2 * k + 1 && negative == k * k)) << positive;
+      return positive > 0;
+    };
+    Real s(step(1));
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    const SparseSystem<double> late = step(1e6);
+    s.give(late);
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    Real fresh(late);
+    ASSERT_EQ(fresh.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    lost += knows_signs(fresh) && !knows_signs(s);
+  }
+  EXPECT_LE(lost, 1);
+}
+
 // One constraint follows from the others, but for less than rounding errors, so no pivots tell all signs.
 TEST(Entry, LateStepsRepeatNoAnalysisInVain) {
   std::mt19937_64 generator(1);
