@@ -392,13 +392,14 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung above, bool& good, bool& h
   // Signs and diagonals come from the pivots themselves. Of a symmetric type only `renewed` has better ones.
   const bool can_improve = method.has_d() ? above == Rung::renewed : above != Rung::top;
   const Doubt doubt = Rule::doubt(counts);
-  const bool lacks_signs = doubt == Doubt::half || attempt.findings.lacks_signs();
+  // The solver behind `wider` has tried its own, and growth here is only that of S.
+  const bool lacks_signs = attempt.rung != Rung::wider && (doubt == Doubt::half || attempt.findings.lacks_signs());
   if (can_improve && has_signs) good &= !lacks_signs;
   if (can_improve && s.export_diagonals) good &= doubt < Doubt::unrefined;  // nobody refines these
   if (!method.has_d()) good &= std::isfinite(counts.growth);
   if (has_signs && method.has_d() && lacks_signs) {
     has_signs = false;
-    if (!good || s.schur || s.partial) return OZR_SOLVER_SUCCESS;
+    if (!good) return OZR_SOLVER_SUCCESS;
     if (const int error = try_signs(attempt)) return error;
     has_signs = attempt.findings.signs == Signs::right;
   }

@@ -845,16 +845,40 @@ TEST(Entry, SolvesNearAnEigenvalueOfHighMultiplicity) {
 
 // No eigenvalue of these grids is near zero, but some pivots are.
 TEST(Entry, CountsEigenvaluesBesideReplacedPivots) {
-  for (const int64_t side : {8, 12}) {
-    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side + 2}, false);
-    for (int64_t i = 0; i < a.n(); ++i)
-      for (auto& [j, value] : a.rows[i]) value = i == j ? 0 : -1;
-    Real s(a);
-    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-    EXPECT_GT(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0);
-    EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], a.n() / 2);
-    EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], a.n() / 2);
+  for (const int partial : std::initializer_list<int>{0, OZR_SOLVER_MARKED_X})
+    for (const int64_t side : {8, 12}) {
+      SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side + 2}, false);
+      for (int64_t i = 0; i < a.n(); ++i)
+        for (auto& [j, value] : a.rows[i]) value = i == j ? 0 : -1;
+      Real s(a, {{OZR_SOLVER_PARTIAL, partial}});
+      s.perm.assign(a.n(), 0);
+      std::fill_n(s.perm.begin(), side, 1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      EXPECT_GT(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0);
+      EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], a.n() / 2);
+      EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], a.n() / 2);
+    }
+}
+
+// Pipes in a ring, and a Schur complement of the pressures at their ends. These are free by a constant, so rounding
+// decides whether S has all its pivots, but not whether these have signs.
+TEST(Entry, SchurComplementsNeedNoSigns) {
+  int made = 0;
+  for (int k = 0; k < 27; ++k) {
+    SparseSystem<float> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, float>>(6)};
+    const int resistances[] = {1 + k % 3, 1 + k / 3 % 3, 1 + k / 9};
+    for (int i = 0; i < 3; ++i) {
+      a.set(i, i, 1e-4f * resistances[i]);
+      a.set(i, 3 + i, -1);
+      a.set(i, 3 + (i + 1) % 3, 1);
+      a.set(3 + i, 3 + i, 0);
+    }
+    DirectSolver<int32_t, float> s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+    s.perm = {0, 0, 0, 1, 1, 1};
+    s.random_right_sides(3);
+    made += s.run(OZR_SOLVER_ANALYSE_FACTOR) == 0;
   }
+  EXPECT_GT(made, 5);
 }
 
 TEST(Entry, GivesNoCountOfEigenvaluesThatIsOnlyRounding) {
@@ -2274,7 +2298,7 @@ TYPED_TEST(Entry, StagesAndPartsSolveEachEquationOfAFlow) {
       }
       a.set(cells, cells, -2);
       SCOPED_TRACE(::testing::Message() << type << ' ' << shift);
-      for (const int partial : {0, int{OZR_SOLVER_MARKED_X}}) {
+      for (const int partial : std::initializer_list<int>{0, OZR_SOLVER_MARKED_X}) {
         DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_PARTIAL, partial}});
         if (partial) s.perm.assign(a.n(), 1);
         s.right_side_for(a, [](int64_t) { return 1; });
