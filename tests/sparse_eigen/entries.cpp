@@ -399,6 +399,20 @@ TEST(Contour, SmallMatricesOfWidelySpreadEigenvalues) {
   Double({diagonal(26, [](int64_t i) { return std::pow(2.2, i); })}, OZR_EIGEN_CONTOUR).expect_solved("L", 11);
 }
 
+// Those near 0 have fewer digits of their own, and as many beside the interval's larger end.
+TEST(Contour, GraphsWhoseEigenvaluesLieOnBothSidesOfZero) {
+  for (int k = 0; k < 50; ++k) {
+    const Matrix a = matrix_of(13, 13, [k](int64_t i, int64_t j) {
+      const int64_t edge = (i + 1) * (j + 1) + k;
+      return i == j || edge % 3 > 0 ? 0 : std::pow(10, 2 * std::sin(edge));
+    });
+    Solver<float, int32_t> solver({a}, OZR_EIGEN_CONTOUR);
+    solver.pm[OZR_EIGEN_DIGITS] = 5;
+    solver.expect_solved("L", 11);
+    EXPECT_EQ(solver.k, 11) << "graph " << k;
+  }
+}
+
 // Next to nothing of a constant vector is left by B, and the largest eigenvalue is its.
 TEST(Contour, PencilWithANearlySingularMatrix) {
   const Threads alone(1);

@@ -119,7 +119,12 @@ int by_steps(Operator<T>& op, const Wish& wish, Pairs<T>& pairs) {
   OZR_ROAD("eigen.contour_by_steps");
   const Wish same{.largest = wish.largest, .count = wish.count, .digits = wish.digits, .iterations = krylov_iterations};
   if (const int status = krylov_schur(op, same, pairs)) return status;
-  const T* const residuals = pairs.residuals.data();
+  // As everywhere on this road, relative to the interval's larger end.
+  T* const residuals = pairs.residuals.data();
+  T farthest = 0;
+  for (int64_t j = 0; j < pairs.count; ++j) farthest = std::max(farthest, std::abs(pairs.values[j]));
+  for (int64_t j = 0; j < pairs.count; ++j)
+    if (const T size = std::abs(pairs.values[j]); size > 0) residuals[j] *= size / farthest;
   const auto lacks_digits = [&](T residual) { return !(residual <= tolerance_of(wish.digits)); };
   pairs.count = std::find_if(residuals, residuals + pairs.count, lacks_digits) - residuals;
   return pairs.count > 0 ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
