@@ -224,7 +224,7 @@ enum ozr_sparse_qr_hint {
   /* The default. Columns that depend on others within rounding give a huge x, and no status. */
   OZR_SPARSE_QR_KEEP_COLUMNS = 0,
   /* Columns are dropped as long as at most 10 sqrt(m) epsilon of one's norm is independent of those before it in P, or
-   * random errors of 16 epsilon of all norms could make them dependent. Those go that the others replace best. Their x
+   * random errors of 4 epsilon of all norms could make them dependent. Those go that the others replace best. Their x
    * is 0; the residual is still the least, but x is not the shortest. */
   OZR_SPARSE_QR_DROP_COLUMNS = 1
 };

@@ -271,16 +271,18 @@ TYPED_TEST(SparseQrSolutions, KeepAllColumnsOfLongChains) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
   constexpr I n = 200'000;
-  Csr<T, I> a{n, n, 0, {0}, {}, {}};
-  for (I i = 0; i < n; ++i) {
-    a.index.push_back(i), a.value.push_back(1);
-    if (i + 1 < n) a.index.push_back(i + 1), a.value.push_back(-1);
-    a.start.push_back(a.count());
+  for (const T weight : {1, 1000}) {  // of the differences beside the one value that is known
+    Csr<T, I> a{n, n, 0, {0}, {}, {}};
+    for (I i = 0; i < n; ++i) {
+      a.index.push_back(i), a.value.push_back(i + 1 < n ? weight : 1);
+      if (i + 1 < n) a.index.push_back(i + 1), a.value.push_back(-weight);
+      a.start.push_back(a.count());
+    }
+    Problem<T, I> p(a);
+    ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
+    ASSERT_EQ(p.all(), 0);
+    EXPECT_EQ(std::ranges::count(p.x, 0), 0) << weight;
   }
-  Problem<T, I> p(a);
-  ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
-  ASSERT_EQ(p.all(), 0);
-  EXPECT_EQ(std::ranges::count(p.x, 0), 0);
 }
 
 TYPED_TEST(SparseQrSolutions, NeedTheHintForAZeroOnTheDiagonal) {

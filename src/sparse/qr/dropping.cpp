@@ -260,7 +260,7 @@ class Choice {
     for (; f >= 0 && !waits_[f]; f = fronts[f].parent) waits_[f] = true;
   }
 
-  static constexpr double change = 16 * epsilon<T>;  // of any column, by rounding errors
+  static constexpr double change = 4 * epsilon<T>;  // of any column, by rounding errors
   const Analysis<I>& s_;
   const Factors<T, I>& factors_;
   const Array<double>& scales_;
