@@ -1,13 +1,16 @@
 // Convolution of two arrays. Short ones are summed directly, each thread a run of the results. Long ones go by Fourier
-// transforms, whose rounding errors are of one size for all results; where that is too much, direct sums follow.
+// transforms, whose rounding errors are of one size for all results. Where that is too much, as where data decay,
+// transforms of tilted data follow, then direct sums.
 #include <algorithm>
 #include <atomic>
 #include <bit>
 #include <cmath>
 #include <complex>
 #include <limits>
+#include <numeric>
 
 #include "common/builds.h"
+#include "common/road.h"
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "common/work.h"
@@ -35,15 +38,16 @@ struct Convolution {
   const double* y;
   double* z;
   int64_t zeros = 0;  // that lie on both sides of y
-  // Whether a run of an array has anything but zeros; null if that isn't known.
-  const char *x_filled = nullptr, *y_filled = nullptr;
+  // 1 for each run of an array that has anything but zeros, else 0; null if that isn't known.
+  const double *x_filled = nullptr, *y_filled = nullptr;
 
   int64_t results() const { return nx + ny - 1; }
   // Whether these x, from one run, can add anything to results of a run.
   bool matter(int64_t i, int64_t end_i, int64_t first, int64_t count) const {
     if (!x_filled) return true;
     const int64_t j = std::max<int64_t>(0, first - end_i + 1), last = std::min(ny, first + count - i) - 1;
-    return x_filled[i / run] && std::any_of(y_filled + j / run, y_filled + last / run + 1, [](char f) { return f; });
+    return x_filled[i / run] &&
+           std::any_of(y_filled + j / run, y_filled + last / run + 1, [](double f) { return f > 0; });
   }
 };
 
@@ -99,8 +103,8 @@ void sum(const Convolution& job, int64_t first, int64_t end) {
   ozr::with_vectors([=, &job]<int bytes> { sum<bytes>(job, first, end); });
 }
 
-bool find_filled(int64_t n, const double* values, ozr::WorkArray<char>& runs) {
-  runs = ozr::WorkArray<char>((n + run - 1) / run);
+bool find_filled(int64_t n, const double* values, ozr::WorkArray<double>& runs) {
+  runs = ozr::WorkArray<double>((n + run - 1) / run);
   if (!runs) return false;
   for (int64_t i = 0; i < n; i += run)
     runs[i / run] = std::any_of(values + i, values + std::min(n, i + run), [](double v) { return v != 0; });
@@ -190,6 +194,58 @@ OZR_HOT bool take_real_parts(int64_t n, const double* from, double factor, doubl
   return less == 0;
 }
 
+// Times 2^exponent, which may be out of range where the product isn't.
+double times_power(double value, double exponent) {
+  const double factor = std::exp2(std::clamp(exponent / 2, -1000.0, 1000.0));
+  return value * factor * factor;
+}
+
+// A copy of part of an array, to be tilted: value i times 2^(tilt * i). With x and y, z is tilted, too. So what was
+// weak can become as strong as the rest.
+class Tilted {
+ public:
+  Tilted(int64_t n, const double* values) : n_(n), values_(n), exponents_((n - 1) / piece + 1) {
+    if (!*this) return;
+    std::copy_n(values, n, values_.data());
+    for (int64_t i = 0; i < n; i += piece) {
+      const double largest = largest_finite(std::min(piece, n - i), values + i);
+      exponents_[i / piece] = largest > 0 ? std::ilogb(largest) : of_zeros;
+    }
+  }
+  explicit operator bool() const { return values_ && exponents_; }
+  const double* data() const { return values_.data(); }
+
+  // Where the largest value would be.
+  int64_t place_of_largest(double tilt) const {
+    int64_t best = 0;
+    for (int64_t i = piece; i < n_; i += piece)
+      if (exponent(i, tilt) > exponent(best, tilt)) best = i;
+    return best;
+  }
+  // Takes some values about the largest away, which would hide others, and adds what they give to z.
+  void take_largest(const Tilted& other, double* work, double* z) {
+    const int64_t first = place_of_largest(0);
+    const Convolution few{std::min(piece, n_ - first), values_.data() + first, other.n_, other.data(), work};
+    sum(few, 0, few.results());
+    for (int64_t k = 0; k < few.results(); ++k) z[first + k] += work[k];
+    std::fill_n(values_.data() + first, few.nx, 0.0);
+    exponents_[first / piece] = of_zeros;
+  }
+  // Gives the exponent of a factor that is left out, so that all stay in range.
+  double tilt(double tilt) {
+    const double left_out = std::floor(exponent(place_of_largest(tilt), tilt));
+    for (int64_t i = 0; i < n_; ++i) values_[i] = times_power(values_[i], tilt * static_cast<double>(i) - left_out);
+    return left_out;
+  }
+
+ private:
+  static constexpr double of_zeros = -1e9;
+  double exponent(int64_t i, double tilt) const { return exponents_[i / piece] + tilt * static_cast<double>(i); }
+
+  int64_t n_;
+  ozr::WorkArray<double> values_, exponents_;  // these of pieces
+};
+
 // Each transform takes `length` values of y and gives `step` results. It convolves the sizes of the data as well: a
 // result is good where the errors are small beside the sum of the sizes of its products.
 class ByTransforms {
@@ -208,20 +264,19 @@ class ByTransforms {
   // False if it can't be done so.
   bool run_all() {
     const int64_t added = count_not_finite(job_.nx, job_.x) * job_.ny + count_not_finite(job_.ny, job_.y) * job_.nx;
-    if (added > job_.nx * job_.ny / 8 || !prepare()) return false;
-    if (at_once_ || !worth_a_team(8e-3 * static_cast<double>(job_.results()))) transform(0, 1);
-    else on_threads<&ByTransforms::transform>();
-    if (failed_) return false;
+    if (added > job_.nx * job_.ny / 8 || !transform_all()) return false;
     if (added) add_what_is_not_finite();
-    if (lost_products_ > 0) {
-      ozr::WorkArray<char> x_filled, y_filled;
-      const bool many = lost_products_ > 8 * job_.results();
-      if (many && !added && find_filled(job_.nx, job_.x, x_filled) && find_filled(job_.ny, job_.y, y_filled))
-        job_.x_filled = x_filled.data(), job_.y_filled = y_filled.data();
-      const auto microseconds = a_product * static_cast<double>(lost_products_);
-      if (lost_products_ > products_worth_threads && worth_a_team(microseconds)) on_threads<&ByTransforms::sum_lost>();
-      else sum_lost(0, 1);
+    ozr::WorkArray<double> x_filled, y_filled;
+    const bool many = lost_products(0, job_.results()) > 8 * static_cast<double>(job_.results());
+    if (many && !added && find_filled(job_.nx, job_.x, x_filled) && find_filled(job_.ny, job_.y, y_filled)) {
+      job_.x_filled = x_filled.data(), job_.y_filled = y_filled.data();
+      leave_out_zeros();
+      find_weak(0, job_.results());
     }
+    const double products = lost_products(0, job_.results());
+    if (products > 1000 * static_cast<double>(job_.results())) OZR_ROAD("data.convolution.many_sums");
+    if (products > products_worth_threads && worth_a_team(a_product * products)) on_threads<&ByTransforms::sum_lost>();
+    else sum_lost(0, 1);
     return true;
   }
 
@@ -257,13 +312,15 @@ class ByTransforms {
         this);
   }
 
-  bool prepare() {
+  bool transform_all() {
     const int64_t pieces = (job_.results() + piece - 1) / piece;
-    lost_ = ozr::WorkArray<char>(pieces);
+    lost_ = ozr::WorkArray<double>(pieces);
     if (!plan_ || !lost_) return false;
-    std::fill_n(lost_.data(), pieces, 0);
+    std::fill_n(lost_.data(), pieces, 0.0);
     whole_ = count_fractions(job_.nx, job_.x) + count_fractions(job_.ny, job_.y) == 0;
-    return true;
+    if (at_once_ || !worth_a_team(8e-3 * static_cast<double>(job_.results()))) transform(0, 1);
+    else on_threads<&ByTransforms::transform>();
+    return !failed_;
   }
 
   void transform(int32_t thread, int32_t team) {
@@ -293,11 +350,85 @@ class ByTransforms {
       const auto* const from = reinterpret_cast<const double*>(results);
       const bool good = take_real_parts(count, from, factor, other_factor, least_size, job_.z + first);
       if (rounds) round_all(count, job_.z + first);
-      else if (!good) lost_[first / piece] = 1, lost_products_ += count * products_near(first);
+      else if (!good) lost_[first / piece] = static_cast<double>(count * products_near(first));
     }
   }
 
   int64_t products_near(int64_t result) const { return std::min({result + piece, job_.nx, job_.results() - result}); }
+
+  double lost_products(int64_t first, int64_t end) const {
+    return std::accumulate(lost_.data() + first / piece, lost_.data() + (end + piece - 1) / piece, 0.0);
+  }
+  // Sums do, so that their products don't count.
+  void leave_out_zeros() {
+    const int64_t x_runs = (job_.nx - 1) / run + 1, y_runs = (job_.ny - 1) / run + 1;
+    const ozr::WorkArray<double> pairs(x_runs + y_runs + 1);
+    if (!pairs) return;
+    pairs[0] = pairs[x_runs + y_runs] = 0;
+    sum({x_runs, job_.x_filled, y_runs, job_.y_filled, pairs.data() + 1}, 0, x_runs + y_runs - 1);
+    for (int64_t first = 0; first < job_.results(); first += piece) {
+      const double most = 1 + (pairs[first / run] + pairs[first / run + 1]) * (piece * run / 2);
+      lost_[first / piece] = std::min(lost_[first / piece], most);
+    }
+  }
+
+  // Finds lost results by transforms of tilted data where sums would take longer. After one in vain, more must be at
+  // stake for the next.
+  void find_weak(int64_t first, int64_t end, double worth = least_worth) {
+    const double products = lost_products(first, end);
+    if (end - first < run || products < 2e6) return;
+    // The piece in which this share of them is reached. A few strays at the ends would bring in data that hide the
+    // rest.
+    const auto place = [&](double share) {
+      int64_t k = first;
+      for (double sum = lost_[k / piece]; sum <= share * products && k + piece < end; sum += lost_[k / piece])
+        k += piece;
+      return k;
+    };
+    const int64_t low = place(0.01), middle = std::max(first + piece, place(0.5));
+    const int64_t high = std::min(end, place(0.99) + piece);
+    const int64_t i = std::max<int64_t>(0, low - job_.ny + 1) / piece * piece;
+    const int64_t j = std::max<int64_t>(0, low - job_.nx + 1) / piece * piece;
+    const Convolution needed{std::min(job_.nx, high) - i, job_.x + i, std::min(job_.ny, high) - j, job_.y + j,
+                             job_.z + i + j};
+    if (products > worth * static_cast<double>(needed.results())) {
+      if (!find_tilted(needed, low, middle, high)) return;
+      worth = lost_products(first, end) > 0.9 * products ? 4 * worth : least_worth;
+    }
+    find_weak(first, middle, worth);
+    find_weak(middle, end, worth);
+  }
+
+  // The tilt makes the largest values of x and y meet in the middle result.
+  bool find_tilted(const Convolution& needed, int64_t low, int64_t middle, int64_t high) {
+    const int64_t begin = needed.z - job_.z;
+    const ozr::WorkArray<double> z(needed.results()), apart(needed.results());
+    Tilted x(needed.nx, needed.x), y(needed.ny, needed.y);
+    if (!x || !y || !z || !apart) return false;
+    std::fill_n(apart.data(), needed.results(), 0.0);
+    x.take_largest(y, z.data(), apart.data());
+    y.take_largest(x, z.data(), apart.data());
+    double tilt = 0;
+    for (double step = 1; step > 1e-11; step /= 2)
+      tilt += x.place_of_largest(tilt) + y.place_of_largest(tilt) < middle - begin ? step : -step;
+    tilt = static_cast<float>(tilt);  // so that its products with an index are exact
+    const double exponent = x.tilt(tilt) + y.tilt(tilt);
+
+    const Convolution job{needed.nx, x.data(), needed.ny, y.data(), z.data()};
+    ByTransforms tilted(job.nx > job.ny ? Convolution{job.ny, job.y, job.nx, job.x, job.z} : job);
+    if (!tilted.transform_all()) return false;
+    for (int64_t first = low; first < high; first += piece) {
+      const int64_t from = first - begin, to = std::min(first + piece, high) - begin;
+      if (lost_[first / piece] == 0 || tilted.lost_[from / piece] > 0) continue;
+      // Smaller ones may come from values that left the range.
+      if (std::any_of(job.z + from, job.z + to, [](double v) { return std::abs(v) < 1e-250; })) continue;
+      for (int64_t k = from; k < to; ++k)
+        needed.z[k] = times_power(z[k], exponent - tilt * static_cast<double>(k)) + apart[k];
+      if (whole_) round_all(to - from, needed.z + from);
+      lost_[first / piece] = 0;
+    }
+    return true;
+  }
 
   void add_what_is_not_finite() {
     for (int64_t i = 0; i < job_.nx; ++i)
@@ -311,18 +442,18 @@ class ByTransforms {
 
   void sum_lost(int32_t thread, int32_t team) {
     for (int64_t first = thread * piece; first < job_.results(); first += team * piece)
-      if (lost_[first / piece]) sum(job_, first, std::min(first + piece, job_.results()));
+      if (lost_[first / piece] > 0) sum(job_, first, std::min(first + piece, job_.results()));
   }
 
+  static constexpr double least_worth = 2000;  // lost products for each result of a transform
   Convolution job_;
   const bool at_once_;    // by one transform
   const int64_t before_;  // values of y that belong to earlier results
   const int64_t length_;
   const int64_t step_;
   const ozr::fft::KeptTransform plan_;
-  bool whole_ = false;         // all values
-  ozr::WorkArray<char> lost_;  // pieces of the results
-  std::atomic<int64_t> lost_products_ = 0;
+  bool whole_ = false;           // all values
+  ozr::WorkArray<double> lost_;  // pieces of the results: how many products sums of them take
   std::atomic<bool> failed_ = false;
 };
 

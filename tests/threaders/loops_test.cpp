@@ -263,6 +263,18 @@ TEST(Data, Convolution) {
   EXPECT_LE(difference(z, expected), tolerance<double>(30));
 }
 
+// How far result k of a convolution is off, as a share of what is allowed.
+long double error_of_result(const std::vector<double>& x, const std::vector<double>& y, int k, double result) {
+  const int nx = static_cast<int>(x.size()), ny = static_cast<int>(y.size());
+  long double due = 0, sizes = 0;
+  for (int i = std::max(0, k - ny + 1); i <= std::min(k, nx - 1); ++i) {
+    const long double product = static_cast<long double>(x[i]) * y[k - i];
+    due += product;
+    sizes += std::abs(product);
+  }
+  return std::abs(result - due) / (1e-12L * sizes + 1e-320L);
+}
+
 // Rounding errors, infinities and NaN stay where direct sums would keep them.
 TEST(Data, LongConvolutionsStayLocal) {
   using Values = std::vector<double>;
@@ -285,15 +297,7 @@ TEST(Data, LongConvolutionsStayLocal) {
       for (int i = 0; i < 2000; ++i) x[i] *= c.envelope(i);
       for (int i = 0; i < ny; ++i) y[i] *= c.envelope(i);
       const Values z = convolve(x, y);
-      for (int k = 0; k < ny + 1999; k += 97) {
-        long double due = 0, sizes = 0;
-        for (int i = std::max(0, k - ny + 1); i <= std::min(k, 1999); ++i) {
-          const long double product = static_cast<long double>(x[i]) * y[k - i];
-          due += product;
-          sizes += std::abs(product);
-        }
-        ASSERT_LE(std::abs(z[k] - due), 1e-12L * sizes + 1e-320L) << c.what << " " << k;
-      }
+      for (int k = 0; k < ny + 1999; k += 97) ASSERT_LE(error_of_result(x, y, k, z[k]), 1) << c.what << " " << k;
       {
         const Threads use(5);
         EXPECT_EQ(convolve(y, x), z) << c.what << ": the other way round, on threads";
@@ -317,6 +321,45 @@ TEST(Data, LongConvolutionsStayLocal) {
   const Values x(3000, 1.0);
   const Switch fail(&core::Switches::fail_allocation, 1);
   EXPECT_EQ(convolve(x, x)[2999], 3000) << "without work memory";
+}
+
+// Results that are weak beside others keep their digits, and few of them take sums of all their products.
+TEST(Data, ConvolutionsOfDecayingDataTakeFewSums) {
+  struct Case {
+    const char* what;
+    double (*x)(int i);
+    double (*y)(int j);
+    int ny = 20000;
+    bool whole = false, many_sums = false;
+  };
+  constexpr auto noise = [](int) { return 1.0; };
+  constexpr auto decays = [](int i) { return std::exp(-(i % 4000) / 200.0); };
+  constexpr int nx = 10000;
+  for (const Case& c :
+       {Case{"reverberation", noise, [](int j) { return std::exp(-j / 500.0); }},
+        Case{"a lossy line", noise, [](int j) { return std::pow(j + 1, -1.5); }},
+        Case{"both decay", [](int i) { return std::exp(-i / 300.0); }, [](int j) { return std::exp(-j / 900.0); }},
+        Case{"a click", [](int i) { return i == 4000 ? 1e20 : 1.0; }, noise},
+        Case{"more than the range", noise, [](int j) { return 1e290 * std::exp(-std::abs(j - 100000) / 75.0); },
+             200000},
+        Case{"a click among whole numbers", [](int i) { return i == 4000 ? 1e20 : 1e4; }, [](int) { return 1e3; },
+             20000, true},
+        Case{"many decays in both", decays, decays, 20000, false, true}}) {
+    std::vector<double> x = random_vector<double>(nx, 1), y = random_vector<double>(c.ny, 2), z(nx + c.ny - 1);
+    for (int i = 0; i < nx; ++i) x[i] *= c.x(i);
+    for (int j = 0; j < c.ny; ++j) y[j] *= c.y(j);
+    if (c.whole)
+      for (auto* values : {&x, &y})
+        for (double& v : *values) v = std::round(v);
+    for (const int threads : {1, 4}) {
+      const Threads use(threads);
+      const Road many_sums("data.convolution.many_sums");
+      ozr_conv_dconvolve(nx, x.data(), c.ny, y.data(), z.data());
+      EXPECT_EQ(many_sums.runs(), c.many_sums) << c.what;
+      for (int k = 0; k < nx + c.ny - 1; k += 397)
+        ASSERT_LE(error_of_result(x, y, k, z[k]), c.whole && k < 4000 ? 0 : 1) << c.what << " " << k;
+    }
+  }
 }
 
 TEST(Data, LongConvolutionsOfWholeNumbersAreExact) {
