@@ -89,22 +89,26 @@ TYPED_TEST(Hidden, AllEigenvaluesBesideAPenalty) {
     typename TestFixture::S({Membrane{9, 1e8}.stiffness(0)}, method).expect_solved("S", order);
 }
 
-// The first ones are exact, and rounding beside them takes digits from the others.
-TYPED_TEST(Hidden, LargestBesideHugeOnes) {
-  const Membrane m{2, sizeof(TypeParam) == 4 ? 1e6 : 1e13};
-  const std::vector<double> values = m.values();
-  for (const bool with_x : {true, false}) {
-    typename TestFixture::S solver({m.stiffness(0)}, OZR_EIGEN_KRYLOV_SCHUR);
-    solver.pm[OZR_EIGEN_VECTORS] = with_x;
-    ASSERT_EQ(solver.run("L", 5, with_x), OZR_SPARSE_SUCCESS);
-    for (int j = 0; j < 5; ++j) {
-      const bool is_huge = j >= 3;
-      const double right = is_huge ? m.penalty : values[values.size() - 3 + j];
-      const double told = solver.res[j] > solver.accuracy() ? 1 : 10 * solver.accuracy();
-      EXPECT_NEAR(solver.e[j] / right, 1, told) << "value " << j;
-      EXPECT_LE(solver.res[j], is_huge ? solver.accuracy() : 1) << "value " << j;
-    }
-  }
+// Rounding beside each takes digits from all that follow.
+TYPED_TEST(Hidden, OutermostBesideHugeOnes) {
+  const double huge = sizeof(TypeParam) == 4 ? 1e4 : 1e9;
+  for (const double unit_of_b : {0, 1})
+    for (const double sign : {1, -1})
+      for (const bool with_x : {true, false}) {
+        SCOPED_TRACE(testing::Message() << unit_of_b << ", " << sign << ", " << with_x);
+        const Membrane m{2, 0, 1, unit_of_b};
+        Problem p{m.stiffness(0)};
+        p.a(0, 0) = huge * huge, p.a(1, 1) = huge;
+        for (double& entry : p.a.data) entry *= -sign;
+        if (unit_of_b) p.b = m.masses(0);
+        std::vector<double> values = m.values();
+        for (const double value : {huge / m.masses(0)(1, 1), huge * huge}) values.push_back(value);
+        std::reverse(values.begin(), values.end());
+        for (double& value : values) value = -value;
+        typename TestFixture::S solver(p, OZR_EIGEN_KRYLOV_SCHUR);
+        solver.pm[OZR_EIGEN_VECTORS] = with_x;
+        this->expect_found(solver, values, sign, 6, with_x);
+      }
 }
 
 TYPED_TEST(Hidden, SmallestOfAGradedMatrix) {
@@ -127,6 +131,24 @@ TEST(BesideHuge, BesideOneLargeEigenvalue) {
     Solver<float, int32_t> solver({a, {}, side}, OZR_EIGEN_KRYLOV_SCHUR);
     ASSERT_EQ(solver.run("L", 12), OZR_SPARSE_SUCCESS);
     for (int j = 0; j < 11; ++j) EXPECT_NEAR(solver.e[j], 1 + (589 + j) / 600.0, 1e-4) << "value " << j;
+  }
+}
+
+// The spring's rounding is in the products, and what it hides is lost.
+TEST(BesideHuge, ResidualsTellOfAStiffSpring) {
+  constexpr double stiffness = 1 << 20;
+  Matrix a = square_grid(side);
+  a(0, 0) += stiffness, a(1, 1) += stiffness, a(0, 1) -= stiffness, a(1, 0) -= stiffness;
+  const std::vector<double> values = dense_eigenvalues(a, identity(order));
+  for (const bool with_x : {true, false}) {
+    Solver<float, int32_t> solver({a}, OZR_EIGEN_KRYLOV_SCHUR);
+    solver.pm[OZR_EIGEN_VECTORS] = with_x;
+    ASSERT_EQ(solver.run("L", 5, with_x), OZR_SPARSE_SUCCESS);
+    for (int j = 0; j < 5; ++j) {
+      const double error = std::abs(solver.e[j] / values[order - 5 + j] - 1);
+      EXPECT_LE(error, 3 * std::max<double>(solver.res[j], solver.accuracy())) << "value " << j;
+    }
+    EXPECT_LE(solver.res[4], solver.accuracy());
   }
 }
 

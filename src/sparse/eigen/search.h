@@ -52,6 +52,9 @@ int search(Wanted<T>& wanted);
 // better, these stay as they are.
 template <class T>
 int search_inverse(Wanted<T>& wanted, Inverse<T>& inverse, int64_t most_bytes);
+// Finds the others anew beside the largest wanted ones, as far as these are exact.
+template <class T>
+int search_beside(Wanted<T>& wanted);
 template <class T>
 int uncover(Wanted<T>& wanted);
 

@@ -20,7 +20,10 @@ bool all_within_tolerance(const Wanted<T>& wanted) {
 template <class T>
 struct Errors {
   WorkArray<T> sizes, quotients;
-  bool exact = true;  // all values have the wanted digits
+  bool exact = true;     // all values have the wanted digits
+  bool all_zero = true;  // beside the rows that their vectors live on
+  bool lost = false;     // some lack digits even beside these rows
+  bool hidden = false;   // and far more than rounding there explains
 
   explicit Errors(int64_t count) : sizes(count), quotients(count) {}
   explicit operator bool() const { return sizes && quotients; }
@@ -47,6 +50,20 @@ struct Errors {
       exact &= error <= wanted.tolerance * (wanted.wish.absolute ? length * length : size > error ? size : spread);
     }
     return OZR_SPARSE_SUCCESS;
+  }
+  // No factors know more of an eigenvalue that is 0 beside its rows, such as that of a graph. Others may well be 0,
+  // too, as those of a graph's parts, and are exact beside their rows.
+  void compare(const Wanted<T>& wanted, const RowSizes<T>& rows) {
+    all_zero = true, lost = hidden = false;
+    for (int64_t j = 0; j < wanted.wish.count; ++j) {
+      const double size = rows.under_most(wanted.basis.vector(j));
+      const double rounding = roundings * std::numeric_limits<T>::epsilon() * size;
+      const bool is_zero = std::abs(double{quotients[j]}) <= rounding;
+      if (is_zero) sizes[j] = 0;
+      all_zero &= is_zero;
+      lost |= sizes[j] > wanted.tolerance * size;
+      hidden |= sizes[j] > least_gain * rounding;
+    }
   }
 };
 
@@ -82,29 +99,24 @@ int uncover(Wanted<T>& wanted) {
   const RowSizes<T>& rows = inverse.rows();
   wanted.rows = rows.under(wanted.basis.vector(0), count, wanted.ritz.values[0]);
 
-  // No factors know more of an eigenvalue that is 0 beside its rows, such as that of a graph. Others may well be 0,
-  // too, as those of a graph's parts, and are exact beside their rows.
-  bool all_zero = true, lost = false, beside_huge = false;
-  for (int64_t j = 0; j < count; ++j) {
-    const double size = rows.under_most(wanted.basis.vector(j));
-    const double rounding = roundings * std::numeric_limits<T>::epsilon() * size;
-    const bool is_zero = std::abs(double{errors.quotients[j]}) <= rounding;
-    if (is_zero) errors.sizes[j] = 0;
-    all_zero &= is_zero;
-    lost |= errors.sizes[j] > wanted.tolerance * size;
-    beside_huge |= errors.sizes[j] > least_gain * rounding;
-  }
-  // Factors know no more of values beside a huge one that is wanted, too.
+  errors.compare(wanted, rows);
+  // Nor do factors know more of values beside a huge one that is wanted, too.
   if (least_gain * wanted.rows > wanted.largest) {
-    if (beside_huge && !wanted.wish.absolute) tell(wanted, errors, rows);
+    if (!errors.hidden) return OZR_SPARSE_SUCCESS;
+    if (const int status = search_beside(wanted)) return status;
+    if (wanted.wish.absolute)
+      return wanted.wish.vectors ? wanted.find_true_residuals(wanted.basis) : OZR_SPARSE_SUCCESS;
+    if (const int status = errors.find(wanted)) return status;
+    errors.compare(wanted, rows);
+    tell(wanted, errors, rows);
     return OZR_SPARSE_SUCCESS;
   }
-  if (all_zero) {
+  if (errors.all_zero) {
     std::copy_n(errors.quotients.data(), count, wanted.ritz.values.data());
     return OZR_SPARSE_SUCCESS;
   }
-  if (const int status = search_inverse(wanted, inverse, lost ? bearable_bytes : handy_bytes)) return status;
-  if (wanted.inverted || !lost || wanted.wish.absolute || least_gain * wanted.rows > wanted.largest)
+  if (const int status = search_inverse(wanted, inverse, errors.lost ? bearable_bytes : handy_bytes)) return status;
+  if (wanted.inverted || !errors.lost || wanted.wish.absolute || least_gain * wanted.rows > wanted.largest)
     return OZR_SPARSE_SUCCESS;
   tell(wanted, errors, rows);
   return OZR_SPARSE_SUCCESS;
