@@ -224,6 +224,19 @@ Matrix steps(int64_t n, double first, double next, int64_t width) {
   return a;
 }
 
+// The gravity of blocks under a plane at stations on it. That of deep ones is nearly a sum of the others'.
+Matrix gravity(int side, int layers, int stations) {
+  Matrix a(stations * stations, side * side * layers);
+  for (int64_t i = 0; i < a.rows; ++i)
+    for (int64_t j = 0; j < a.columns; ++j) {
+      const double x = j / layers / side + 0.5 - double(i / stations * side) / (stations - 1),
+                   y = j / layers % side + 0.5 - double(i % stations * side) / (stations - 1),
+                   z = 0.8 * (j % layers) + 0.6;
+      a(i, j) = z / std::pow(x * x + y * y + z * z, 1.5);
+    }
+  return a;
+}
+
 // Any sum of the columns is still met, and hundreds of them go at once.
 TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
   const struct {
@@ -237,6 +250,7 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
       {"many fronts", bells(800, 600, 8, 6.2)},
       {"doubling chain", steps(300, 1, -2, 2)},
       {"falling triangle", steps(100, 0.86, -0.5, 100)},
+      {"gravity", gravity(8, 8, 24)},
   };
   using T = typename TestFixture::T;
   constexpr double tiny = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon() / 10;
@@ -257,7 +271,7 @@ TYPED_TEST(SparseQrSolutions, DropOnlyWhatOtherColumnsReplace) {
       }
       EXPECT_LT(difference(fitted(scaled, widened(p.x)), sum), tolerance<T>(10 * std::sqrt(a.rows)));
       EXPECT_GT(std::ranges::count(p.x, 0), 0);
-      EXPECT_LE(factorizations.runs(), 12);
+      EXPECT_LE(factorizations.runs(), 7);
 
       const auto solution = p.x;
       const Threads threads(3);

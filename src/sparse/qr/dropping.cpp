@@ -5,12 +5,14 @@
 // - Columns that nearly depend on each other magnify the errors in what is left of a dependent one, and it passes its
 //   threshold. R is then as good as singular, though no element of its diagonal may be small.
 // - The dropped column may be a combination of the others with large factors, which magnify errors in every solution.
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <complex>
 #include <limits>
 #include <numeric>
 
+#include "common/builds.h"
 #include "sparse/qr/state.h"
 #include "sparse/row_teams.h"
 
@@ -34,7 +36,7 @@ template <class T, class I>
 class Choice {
  public:
   Choice(const Analysis<I>& s, const Factors<T, I>& factors, Dropping<T>& dropping)
-      : s_(s), factors_(factors), scales_(dropping.scales), thresholds_(dropping.thresholds) {}
+      : s_(s), factors_(factors), scales_(dropping.scales), thresholds_(dropping.thresholds.data()) {}
 
   // False without memory.
   bool run() {
@@ -52,7 +54,7 @@ class Choice {
     if (all_good) return true;
 
     if (!columns_.take(s_.positions) || !subtrees_.take(fronts) || !waits_.take(fronts, false) ||
-        !reached_.take(fronts) || !parts_.take(s_.positions, 0))
+        !reaches_.take(fronts, false) || !parts_.take(s_.positions, {}))
       return false;
     std::iota(subtrees_.data(), subtrees_.data() + fronts, I(0));
     for (int64_t f = 0; f < fronts; ++f)
@@ -77,7 +79,10 @@ class Choice {
     int64_t front, position;
     bool dropped;
   };
+  static constexpr int few = 16;  // columns that are solved for together, as each solve reads all of R
+  using Parts = std::array<double, few>;
   struct Range {
+    int64_t first_front, end_front;
     int64_t first, end;  // positions
     int64_t size() const { return end - first; }
   };
@@ -95,11 +100,19 @@ class Choice {
     }
   }
 
-  // Gives body(column in the front, element) a row of R, from its diagonal on.
-  template <class Body>
-  void for_row(const Front<I>& front, const FrontFactor<T, I>& factor, int64_t i, Body body) const {
-    const T* value = factor.r_block + factor.r_start(i, front.n_cols);
-    for (int64_t j = factor.lead[i]; j < front.n_cols; ++j) body(j, *value++ * scales_[front.cols[j]]);
+  // A row of R from its diagonal on, for columns of norm 1.
+  struct Row {
+    const I* positions;
+    const T* values;
+    const double* scales;
+    int64_t size;
+    double operator[](int64_t j) const { return values[j] * scales[positions[j]]; }
+  };
+  Row row_of(int64_t f, int64_t i) const {
+    const Front<I>& front = s_.fronts[f];
+    const FrontFactor<T, I>& factor = factors_.fronts[f];
+    const int64_t lead = factor.lead[i];
+    return {front.cols + lead, factor.r_block + factor.r_start(i, front.n_cols), scales_.data(), front.n_cols - lead};
   }
 
   Sum* sums_of(const Front<I>& front) const { return &sums_[front.cols - s_.front_col_list.data()]; }
@@ -108,7 +121,6 @@ class Choice {
   // is the step of a front, after those below it.
   void add_up(int64_t f) const {
     const Front<I>& front = s_.fronts[f];
-    const FrontFactor<T, I>& factor = factors_.fronts[f];
     Sum* const sums = sums_of(front);
     std::fill_n(sums, front.n_cols, 0);
     for (int64_t j = 0; j < front.n_piv; ++j) sums[j] = weight(front.first + j);
@@ -120,12 +132,11 @@ class Choice {
         sums[place - front.cols] += sums_of(child)[j];
       }
     }
-    for (int64_t i = 0; i < factor.n_r_rows; ++i) {
-      const int64_t lead = factor.lead[i];
-      for_row(front, factor, i, [&](int64_t j, double r) {
-        if (j == lead) sums[j] /= r;
-        else sums[j] -= sums[lead] * r;
-      });
+    for (int64_t i = 0; i < factors_.fronts[f].n_r_rows; ++i) {
+      const Row row = row_of(f, i);
+      Sum* const of_row = sums + (front.n_cols - row.size);
+      of_row[0] /= row[0];
+      for (int64_t j = 1; j < row.size; ++j) of_row[j] -= of_row[0] * row[j];
     }
   }
   // Two random numbers of size 1 to 2: it is most unlikely that both sums cancel.
@@ -150,32 +161,34 @@ class Choice {
     if (column.dropped) thresholds_[column.position] = for_good<T>;
   }
 
-  // Gives take(position, part) what isn't zero.
-  template <class Take>
-  void solve(const Column& column, Take take) const {
-    parts_[column.position] = 1;
-    reached_[0] = column.front;
-    int64_t reached = 1;
-    for (int64_t k = 0; k < reached; ++k) {
-      const Front<I>& front = s_.fronts[reached_[k]];
-      const FrontFactor<T, I>& factor = factors_.fronts[reached_[k]];
-      for (int64_t i = factor.n_r_rows - 1; i >= 0; --i) {
-        const int64_t lead = front.first + factor.lead[i];
-        if (k == 0 && lead > column.position) continue;
-        double diagonal = 0, sum = 0;
-        for_row(front, factor, i, [&](int64_t j, double r) {
-          if (front.cols[j] == lead) diagonal = r;
-          else sum += r * parts_[front.cols[j]];
-        });
-        parts_[lead] = (lead == column.position ? 1 : -sum) / diagonal;
-      }
-      // A front has no columns but its own pivots and some of its parent's: below zeros all is zero.
-      if (std::all_of(front.cols, front.cols + front.n_cols, [&](I p) { return parts_[p] == 0; })) continue;
-      for (I c = front.first_child; c >= 0; c = s_.fronts[c].sibling) reached_[reached++] = c;
+  // Puts the parts of a few columns into parts_. The range holds all of them.
+  void solve(std::span<const Column> columns, Range range) const {
+    for (size_t k = 0; k < columns.size(); ++k) {
+      parts_[columns[k].position][k] = 1;
+      reaches_[columns[k].front] = true;
     }
-    for (const I f : std::span(reached_.data(), reached))
-      for (int64_t p = s_.fronts[f].first; p < s_.fronts[f].first + s_.fronts[f].n_piv; ++p)
-        if (const double part = std::exchange(parts_[p], 0); part != 0) take(p, part);
+    // A front has no columns but its own pivots and some of its parent's: below zeros all is zero.
+    for (int64_t f = range.end_front; --f >= range.first_front;) {
+      const Front<I>& front = s_.fronts[f];
+      if (!reaches_[f] && (front.parent < 0 || !reaches_[front.parent])) continue;
+      substitute(f);
+      reaches_[f] = std::any_of(front.cols, front.cols + front.n_cols, [&](I p) { return parts_[p] != Parts{}; });
+    }
+    std::fill(&reaches_[range.first_front], &reaches_[range.end_front], false);
+  }
+  OZR_HOT void substitute(int64_t f) const {
+    for (int64_t i = factors_.fronts[f].n_r_rows - 1; i >= 0; --i) {
+      const Row row = row_of(f, i);
+      Parts sums{};
+      for (int64_t j = 1; j < row.size; ++j) {
+        const double r = row[j];
+        const Parts& parts = parts_[row.positions[j]];
+        for (int k = 0; k < few; ++k) sums[k] += r * parts[k];
+      }
+      Parts& parts = parts_[row.positions[0]];
+      const double diagonal = row[0];
+      for (int k = 0; k < few; ++k) parts[k] = (parts[k] - sums[k]) / diagonal;
+    }
   }
 
   // All that lies below these columns in the tree.
@@ -183,7 +196,7 @@ class Choice {
     I low = subtrees_[columns[0].front];
     for (const Column& column : columns) low = std::min(low, subtrees_[column.front]);
     const Front<I>& last = s_.fronts[columns.back().front];
-    return {s_.fronts[low].first, last.first + last.n_piv};
+    return {low, columns.back().front + 1, s_.fronts[low].first, last.first + last.n_piv};
   }
 
   // Takes as many together as the memory of the fronts allows; of several fronts, where most columns have nothing to do
@@ -197,41 +210,51 @@ class Choice {
     const int64_t room =
         columns.front().front == columns.back().front ? s_.front_elements : std::max(s_.max_front_size, handy);
     const size_t half = columns.size() / 2;
-    if (half == 0 || int64_t(columns.size()) * range.size() <= room) return drop(columns, range);
+    if (half == 0 || int64_t(columns.size()) * range.size() <= room) return drop_together(columns, range);
     return drop_for(columns.first(half)) && drop_for(columns.subspan(half));
+  }
+
+  // Makes the columns of inverse(R) for these, which tell what to drop.
+  bool drop_together(std::span<const Column> columns, Range range) {
+    Array<T> inverse;
+    if (!inverse.take(range.size() * columns.size(), 0)) return false;
+    int64_t bad = 0;
+    for (size_t first = 0; first < columns.size(); first += few) {
+      const std::span<const Column> some = columns.subspan(first, std::min<size_t>(few, columns.size() - first));
+      const Range reach = range_of(some);
+      const std::span<Parts> parts(&parts_[reach.first], reach.size());
+      solve(some, reach);
+      for (size_t k = 0; k < some.size(); ++k) {
+        double largest = 0, squares = 0;
+        for (const Parts& all : parts) {
+          largest = std::max(largest, std::abs(all[k]));
+          squares += all[k] * all[k];
+        }
+        const double known = largest * epsilon<T>;  // no sum of columns is known better
+        const bool good = some[k].dropped ? known <= errors_ : std::sqrt(squares) * change < 1;
+        if (good) {
+          keep_choice(some[k]);
+          continue;
+        }
+        const double unit = some[k].dropped ? known : std::max(known, 1.);
+        T* column = &inverse[bad++ * range.size() + reach.first - range.first];
+        for (const Parts& all : parts) *column++ = all[k] / unit;
+      }
+      std::ranges::fill(parts, Parts{});
+    }
+    return bad == 0 || drop_nearest(range, bad, inverse.data());
   }
 
   // Row i of inverse(R) is as long as column i is near to a combination of all others. The nearest one goes, and with
   // it what is parallel to its row in the rows of the others.
-  bool drop(std::span<const Column> columns, Range range) {
+  OZR_HOT bool drop_nearest(Range range, int64_t cols, T* inverse) {
     const int64_t rows = range.size();
-    Array<double> inverse, squares, x, b;
-    if (!inverse.take(rows * columns.size(), 0)) return false;
-    int64_t bad = 0;
-    for (const Column& column : columns) {
-      const std::span<double> parts(&inverse[bad * rows], rows);
-      double largest = 0, sum = 0;
-      solve(column, [&](int64_t position, double part) {
-        parts[position - range.first] = part;
-        largest = std::max(largest, std::abs(part));
-        sum += part * part;
-      });
-      const double known = largest * epsilon<T>;  // no sum of columns is known better
-      if (column.dropped ? known > errors_ : std::sqrt(sum) * change >= 1) {
-        const double length = column.dropped ? known : std::max(known, 1.);
-        for (double& part : parts) part /= length;
-        ++bad;
-      } else {
-        std::ranges::fill(parts, 0);
-        keep_choice(column);
-      }
-    }
-    if (bad == 0) return true;
-    if (!squares.take(rows) || !x.take(rows, 0) || !b.take(bad, 0)) return false;
-    for (int64_t left = bad; left > 0; --left) {
+    Array<T> squares, x, b;
+    if (!squares.take(rows) || !x.take(rows, 0) || !b.take(cols, 0)) return false;
+    for (int64_t left = cols; left > 0; --left) {
       std::fill_n(squares.data(), rows, 0);
-      for (int64_t j = 0; j < bad; ++j) {
-        double* const column = &inverse[j * rows];
+      for (int64_t j = 0; j < cols; ++j) {
+        T* const column = inverse + j * rows;
         for (int64_t i = 0; i < rows; ++i) {
           column[i] -= b[j] * x[i];
           squares[i] += column[i] * column[i];
@@ -239,8 +262,8 @@ class Choice {
       }
       const int64_t nearest = std::max_element(&squares[0], &squares[0] + rows) - &squares[0];
       std::fill_n(x.data(), rows, 0);
-      for (int64_t j = 0; j < bad; ++j) {
-        const double* const column = &inverse[j * rows];
+      for (int64_t j = 0; j < cols; ++j) {
+        const T* const column = inverse + j * rows;
         b[j] = column[nearest] / std::sqrt(squares[nearest]);
         for (int64_t i = 0; i < rows; ++i) x[i] += b[j] * column[i];
       }
@@ -264,14 +287,14 @@ class Choice {
   const Analysis<I>& s_;
   const Factors<T, I>& factors_;
   const Array<double>& scales_;
-  const Array<T>& thresholds_;
+  T* const thresholds_;
   const double errors_ = rounding_errors<T>(s_);
   Array<Sum> sums_;  // of each front's columns
   Array<Column> columns_;
-  Array<I> subtrees_;  // the first front of each
-  Array<char> waits_;  // each front above a column that was just dropped
-  Array<I> reached_;   // fronts that have parts
-  Array<double> parts_;
+  Array<I> subtrees_;    // the first front of each
+  Array<char> waits_;    // each front above a column that was just dropped
+  Array<char> reaches_;  // each front that has parts
+  Array<Parts> parts_;   // at each position; zero between solves
   bool changed_ = false;
 };
 
