@@ -283,19 +283,43 @@ TEST(KrylovSchur, PencilWithVeryUnevenMasses) {
     Double({ramp(90, 90, -1, 1, 0.5), b}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved(which, 9);
 }
 
-// A well in a basis of wide Gaussian functions, in which neighbours are nearly the same.
+// A well in a basis of wide Gaussian functions, in which neighbours are nearly the same: up to a condition of 1e14.
 TEST(KrylovSchur, PencilWithANearlyDependentMatrix) {
-  const auto overlap = [](int64_t i, int64_t j) {
-    const double apart = i - j;
-    return std::abs(apart) > 18 ? 0 : std::exp(-0.09 * apart * apart);
-  };
-  const Matrix a = matrix_of(200, 200, [&](int64_t i, int64_t j) {
-    const double apart = i - j, middle = (i + j) / 2.0 - 100;
-    return overlap(i, j) * (0.09 - 0.0162 * apart * apart - std::exp(-middle * middle / 200));
-  });
-  Double solver({a, matrix_of(200, 200, overlap)}, OZR_EIGEN_KRYLOV_SCHUR);
+  for (const double narrow : {0.09, 0.075}) {
+    const auto well = [&](double shift) {
+      return matrix_of(200, 200, [&](int64_t i, int64_t j) {
+        const double square = narrow * (i - j) * (i - j), middle = (i + j) / 2.0 - 100;
+        return std::exp(-square) * (narrow * (1 - 2 * square) - std::exp(-middle * middle / 200) + shift);
+      });
+    };
+    const Matrix b = matrix_of(200, 200, [&](double i, double j) { return std::exp(-narrow * (i - j) * (i - j)); });
+    const std::vector<double> inverses = dense_eigenvalues(b, well(2));  // by b itself the levels would be lost
+    Double solver({well(0), b}, OZR_EIGEN_KRYLOV_SCHUR);
+    solver.pm[OZR_EIGEN_DIGITS] = 8;
+    for (const int k0 : {1, 5}) {
+      ASSERT_EQ(solver.run("S", k0), OZR_SPARSE_SUCCESS);
+      for (int j = 0; j < k0; ++j) {
+        EXPECT_NEAR(solver.e[j], 1 / inverses[199 - j] - 2, 1e-6) << "level " << j << " of " << k0;
+        EXPECT_LE(solver.res[j], solver.accuracy());
+      }
+    }
+  }
+}
+
+// Their difference has a huge eigenvalue that rounding in b hides, and what lies beside it.
+TEST(KrylovSchur, PencilWithTwins) {
+  constexpr double apart = 0x1p-43;
+  const Matrix b = matrix_of(60, 60, [](int64_t i, int64_t j) { return i == j ? 1 : i + j == 1 ? 1 - apart : 0; });
+  Double solver({diagonal(60, [](int64_t i) { return std::max<int64_t>(i, 1); }), b}, OZR_EIGEN_KRYLOV_SCHUR);
   solver.pm[OZR_EIGEN_DIGITS] = 8;
-  for (const int k0 : {1, 5}) solver.expect_solved("S", k0);
+  for (const auto& [which, values] :
+       {std::pair{"S", std::array{1 / (2 - apart), 2., 3.}}, {"L", {58, 59, 1 / apart}}}) {
+    ASSERT_EQ(solver.run(which, 3), OZR_SPARSE_SUCCESS);
+    for (int j = 0; j < 3; ++j) {
+      const bool is_told = *which == 'L' && solver.res[j] > solver.accuracy();
+      EXPECT_TRUE(is_told || std::abs(solver.e[j] / values[j] - 1) < 1e-7) << which << " " << solver.e[j];
+    }
+  }
 }
 
 TEST(KrylovSchur, ResidualsBelongToTheirPairsAtTheLimit) {

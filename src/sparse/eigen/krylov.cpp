@@ -107,14 +107,12 @@ int Krylov<T>::step(int64_t j) {
   if (const int status = op_.apply(vector(j), w)) return status;
   subtract_neighbours(j);
   T& coupling = h(j + 1, j) = inner_.normalize(w);
-  const int failure = inner_.failure ? inner_.failure : int{OZR_SPARSE_INTERNAL_ERROR};
-  if (!std::isfinite(coupling)) return failure;
+  if (!std::isfinite(coupling)) return inner_.failure ? inner_.failure : OZR_SPARSE_INTERNAL_ERROR;
   scale_ = std::max({scale_, coupling, std::abs(h(j, j))});
   const bool waits = waiting_.may_go_on(h(j, j), j > 0 ? std::abs(h(j, j - 1)) : 0, coupling);
   if (waits && op_.symmetric() && j + 1 < capacity_) return OZR_SPARSE_SUCCESS;
 
   coupling = settle(j + 1, coupling);
-  if (!std::isfinite(coupling)) return failure;  // B isn't definite in products
   if (j + 1 == n_) {
     coupling = 0;
   } else if (coupling <= 4 * eps<T> * scale_) {  // the space is invariant: go on outside it
@@ -141,13 +139,19 @@ void Krylov<T>::subtract_neighbours(int64_t j) {
 }
 
 // Orthogonalizes all waiting vectors. The last one, just normalized, stands for a vector of the given length; gives
-// what is left of that. Overlaps that stay are the rounding of products with a nearly dependent B.
+// what is left of that, or 0 if that is mere rounding. Overlaps that stay are the rounding of products with a nearly
+// dependent B.
 template <class T>
 T Krylov<T>::settle(int64_t last, T length) {
-  for (int pass = 0; pass < most_passes && !(orthogonalize(last) < std::sqrt(eps<T>)); ++pass)
-    length *= inner_.normalize(vector(last));
+  const T clean = std::sqrt(eps<T>), mere_rounding = 0.1;
+  T overlap = 1;
+  for (int pass = 0; pass < most_passes && !(overlap < clean); ++pass) {
+    overlap = orthogonalize(last);
+    if (!(overlap < clean)) length *= inner_.normalize(vector(last));
+  }
   waiting_.settled(last + 1);
-  return length;
+  loses_digits_ |= last < n_ && !(overlap < clean);
+  return overlap < mere_rounding ? length : 0;
 }
 
 // One pass of classical Gram-Schmidt, each waiting vector against all before it. Gives the largest overlap.
@@ -164,7 +168,7 @@ T Krylov<T>::orthogonalize(int64_t last) {
   for (int64_t k = 0; k < count; ++k)
     for (int64_t i = 0, own = first + k; i <= last; ++i) {
       T& overlap = c[i + k * ld_];
-      if (i < own) largest = std::max(largest, std::abs(overlap));
+      if (i < own) largest = worse(largest, std::abs(overlap));
       if (i < own) overlap = -overlap;
       else overlap = i > own ? 0 : own == last ? 1 : (3 - overlap) / 2;  // a step of Newton's to length 1
     }

@@ -90,6 +90,8 @@ class Krylov {
   T* vector(int64_t j) const { return v_.data() + j * n_; }
   const T* next_vector() const { return vector(capacity_); }
   double spread_from(double value) const { return waiting_.spread_from(value); }
+  // To products with a nearly dependent B, which leave overlaps between the vectors.
+  bool loses_digits() const { return loses_digits_; }
   WorkArray<T> hand_over() { return std::move(v_); }
 
  private:
@@ -110,7 +112,8 @@ class Krylov {
   InnerProduct<T> inner_;
   int64_t threads_ = 1;
   int64_t kept_ = 0;  // by the last restart
-  T scale_ = 0;       // the largest coefficient so far
+  bool loses_digits_ = false;
+  T scale_ = 0;  // the largest coefficient so far
   Waiting<T> waiting_;
 };
 

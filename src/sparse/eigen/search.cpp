@@ -58,9 +58,11 @@ class Search {
       bool done = iteration >= wish_.iterations || whole;
       if (!done && agreed == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
         if (const int status = look_for_missed(iteration, kept, done)) return status;
-      if (!done && should_invert(iteration, agreed)) {
+      // No step brings back what products with B lose.
+      const bool must_invert = iteration == 1 && basis_.loses_digits() && basis_.size() > wish_.count;
+      if (must_invert || (!done && should_invert(iteration, agreed))) {
         if (const int status = invert(iteration > many_tries() ? bearable_bytes : handy_bytes)) return status;
-        done = wanted_.inverted;
+        done |= wanted_.inverted;
       }
       wanted_.settled = whole || iteration < wish_.iterations;
       if (done) return OZR_SPARSE_SUCCESS;

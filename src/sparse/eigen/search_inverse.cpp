@@ -86,7 +86,8 @@ int search_inverse(Wanted<T>& wanted, Inverse<T>& inverse, int64_t most_bytes) {
     const double nearer = best_distance();
     const bool is_near = nearer > distance / 4;
     // Far from the shift all values look alike, and seem to have converged.
-    if (found.settled && (is_near || error <= accuracy * size_of_first())) return take_over(wanted, inverse, found);
+    if (found.settled && (is_near || (!wanted.basis.loses_digits() && error <= accuracy * size_of_first())))
+      return take_over(wanted, inverse, found);
     if (found.settled) settled_at = distance;
     if (!is_near) distance = nearer;
     else if ((fillings *= 4) > many_fillings) break;

@@ -75,7 +75,8 @@ void tell(Wanted<T>& wanted, const Errors<T>& errors, const RowSizes<T>& rows) {
   for (int64_t j = 0; j < wanted.wish.count; ++j) {
     // A vector may still confirm its value, unless rounding is as large as its rows.
     const double value = errors.quotients[j], error = errors.sizes[j];
-    const bool is_confirmed = std::abs(value - values[j]) <= wanted.tolerance * std::abs(value) &&
+    const bool is_confirmed = !wanted.basis.loses_digits() &&
+                              std::abs(value - values[j]) <= wanted.tolerance * std::abs(value) &&
                               wanted.least_error() <= rows.under_most(wanted.basis.vector(j));
     T& residual = wanted.residuals[j];
     residual = error == 0 || is_confirmed ? std::min<T>(residual, wanted.tolerance * wanted.size_of(j) / 2)
@@ -88,7 +89,8 @@ void tell(Wanted<T>& wanted, const Errors<T>& errors, const RowSizes<T>& rows) {
 template <class T>
 int uncover(Wanted<T>& wanted) {
   const int64_t count = wanted.wish.count;
-  if (wanted.op.kind == Kind::gram || wanted.inverted || count == wanted.basis.size() || all_within_tolerance(wanted))
+  const bool exact_inverse = wanted.inverted && !wanted.basis.loses_digits();
+  if (wanted.op.kind == Kind::gram || exact_inverse || count == wanted.basis.size() || all_within_tolerance(wanted))
     return OZR_SPARSE_SUCCESS;
   Errors<T> errors(count);
   if (!errors) return OZR_SPARSE_NO_MEMORY;
@@ -101,9 +103,10 @@ int uncover(Wanted<T>& wanted) {
 
   errors.compare(wanted, rows);
   // Nor do factors know more of values beside a huge one that is wanted, too.
-  if (least_gain * wanted.rows > wanted.largest) {
+  if (wanted.inverted || least_gain * wanted.rows > wanted.largest) {
     if (!errors.hidden) return OZR_SPARSE_SUCCESS;
-    if (const int status = search_beside(wanted)) return status;
+    if (!wanted.inverted)
+      if (const int status = search_beside(wanted)) return status;
     if (wanted.wish.absolute)
       return wanted.wish.vectors ? wanted.find_true_residuals(wanted.basis) : OZR_SPARSE_SUCCESS;
     if (const int status = errors.find(wanted)) return status;
