@@ -200,6 +200,21 @@ TEST(BesideHuge, LargestByTheContourRoad) {
   for (int j = 0; j < 19; ++j) EXPECT_NEAR(solver.e[j], values[values.size() - 19 + j], 1e-4) << "value " << j;
 }
 
+// Nothing is missed beside the copies of 4, and no rounding looks like something.
+TEST(BesideHuge, CopiesOnABipartiteGraph) {
+  const Threads alone(1);
+  constexpr int64_t n = 730, hubs = 4;
+  const Matrix laplacian = matrix_of(n, n, [](int64_t i, int64_t j) -> double {
+    if (i == j) return i < hubs ? n - hubs : hubs;
+    return (i < hubs) == (j < hubs) ? 0 : -1;
+  });
+  Solver<double, int32_t> solver({laplacian}, OZR_EIGEN_KRYLOV_SCHUR);
+  const Road looks("eigen.step_on_rest");
+  ASSERT_EQ(solver.run("S", 17), OZR_SPARSE_SUCCESS);
+  EXPECT_LT(looks.runs(), 200);
+  for (int j = 0; j < 17; ++j) EXPECT_NEAR(solver.e[j], j > 0 ? hubs : 0, 1e-9) << "value " << j;
+}
+
 // Factors would take far longer than all steps, and know no more.
 TEST(BesideHuge, ZeroOfAGraphWithAHubTakesNoFactors) {
   const Matrix star = matrix_of(600, 600, [](int64_t i, int64_t j) {

@@ -130,8 +130,12 @@ class Rest {
     T length = inner_.normalize(next_.data());
     if (!waiting_.may_go_on(diagonal, coupling, length)) {
       clear(x_.data());
-      clear(next_.data());
-      length *= inner_.normalize(next_.data());  // little is left of mere rounding
+      for (int pass = 0; pass < 2; ++pass) {
+        clear(next_.data());
+        const T left = inner_.normalize(next_.data());
+        if (!(left > T(0.5))) return 0;  // mere rounding: the rest has no more
+        length *= left;
+      }
       waiting_.settled(0);
     }
     std::swap(before_, x_);
