@@ -40,9 +40,10 @@ constexpr const RungRow& row_of(Rung rung) { return rungs[static_cast<int>(rung)
 struct Findings {
   std::optional<Trial> trial;
   std::optional<Signs> signs;
-  double error_of_s = 0;  // of the Schur complement that was handed out
-  bool exact_s = false;   // without the errors of the factor
-  double worst_row = 0;   // what solutions left of one
+  double error_of_s = 0;   // of the Schur complement that was handed out
+  bool exact_s = false;    // without the errors of the factor
+  double worst_row = 0;    // what solutions left of one
+  int64_t late_steps = 0;  // of refinement, beyond those that the caller allowed
 
   bool lacks_signs() const { return signs && *signs != Signs::right; }
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
@@ -137,6 +138,7 @@ struct Slot : Allocated {
   Rung tried = Rung::asked;             // the highest for these values
   Rung tried_with_marks = Rung::asked;  // before `unmarked`
   bool hides_pivots = false;            // as the attempt `pivoting` showed
+  bool may_save_steps = true;           // no attempt for their sake has failed
   int64_t attempts = 1;                 // so many were ever made
 
   // False without memory.

@@ -221,6 +221,10 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   for (;;) {
     if ((error = make_ready(slot, {}))) return error;
     const Rung above = solving.above = next(slot, stage == Stage::all);
+    if (may_save_steps(slot, above)) {
+      if (const int failed = save_steps(slot)) return failed;
+      continue;
+    }
     // In single precision even a good backward error says little of x where a pivot may be nothing but an error.
     const bool is_sure = !is_single || above == Rung::top || Rule::doubt(slot.attempt().counts()) < Doubt::half;
     if (!is_sure) error = OZR_SOLVER_POOR_SOLUTION;
@@ -303,9 +307,11 @@ int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& 
   // Who allows few steps wants to save time, and another factor takes far more of it.
   constexpr int64_t few = 3;
   if (error == OZR_SOLVER_POOR_SOLUTION && asked != 0 && !last && refined.steps < few) {
-    demand.most_steps = few - refined.steps;
-    refined = {.steps = refined.steps};
+    const int64_t before = refined.steps;
+    demand.most_steps = few - before;
+    refined = {.steps = before};
     error = refine_and_judge();
+    attempt.findings.late_steps += (refined.steps - before) * (solve.nrhs + 3) / 4;  // they take less time together
   }
   solving.call.params[OZR_SOLVER_STEPS_TAKEN] += refined.steps;
   attempt.findings.worst_row = std::max(attempt.findings.worst_row, refined.worst_row);

@@ -93,8 +93,10 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   bool fits_in_memory() const;
   bool hides_pivots(const Attempt& attempt) const;
   bool is_dear(Rung above) const;
-  int climb(Slot& slot, Rung above, const Output& output);
+  int climb(Slot& slot, Rung above, const Output& output, bool for_steps = false);
   int compare(Attempt& made, const Attempt& old, bool& better);
+  bool may_save_steps(Slot& slot, Rung above) const;
+  int save_steps(Slot& slot);
   int analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made, bool& singular);
   int make(Slot& slot, Attempt& attempt, const Output& output);
   int make_ready(Slot& slot, const Output& output);

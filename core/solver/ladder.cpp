@@ -25,10 +25,11 @@
 // last attempt that was sure of them.
 //
 // While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. A few steps
-// of refinement come before the next attempt even if the user allows none. At the top, and before a dear attempt
-// (is_dear), a solve tries GMRES, and fewer digits do (Verdict::allowed). At the top single rows may lose more. What is
-// still poor gives OZR_SOLVER_POOR_SOLUTION, but signs that are not sure are given as 0. Where neither pivots nor
-// growth nor scales leave a doubt, nothing is measured, unless the solution is to be refined.
+// of refinement come before the next attempt even if the user allows none, until many solves have paid for it with such
+// steps (may_save_steps). At the top, and before a dear attempt (is_dear), a solve tries GMRES, and fewer digits do
+// (Verdict::allowed). At the top single rows may lose more. What is still poor gives OZR_SOLVER_POOR_SOLUTION, but
+// signs that are not sure are given as 0. Where neither pivots nor growth nor scales leave a doubt, nothing is
+// measured, unless the solution is to be refined.
 #include <cmath>
 
 #include "common/road.h"
@@ -110,7 +111,7 @@ bool Solver<I, T>::is_dear(Rung above) const {
 
 // The old factor makes room for the new one. It is made again if that is no better, or fails.
 template <class I, class T>
-int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
+int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output, bool for_steps) {
   OZR_ROAD("solver.climb");
   Attempt& old = slot.attempt();
   if (above == Rung::unmarked) slot.tried_with_marks = slot.tried;
@@ -157,7 +158,8 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   if (above == Rung::pivoting) slot.hides_pivots = hides_pivots(*slot.higher);
 
   bool better = true;
-  if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, old, better);
+  if (for_steps) better = slot.higher->counts().replaced == 0;  // else it would take steps, too
+  else if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, old, better);
   if (for_signs) {
     error = try_signs(*slot.higher);
     better = !slot.higher->findings.lacks_signs();
@@ -187,6 +189,26 @@ int Solver<I, T>::compare(Attempt& made, const Attempt& old, bool& better) {
     better = made.counts().replaced == 0 && made.findings.trial->in_b <= Rule::half_of_digits;
   else better = !(made.findings.worst() > before.worst());
   return OZR_SOLVER_SUCCESS;
+}
+
+// Whether late steps of refinement have taken longer than `pivoting` would, which needs none as a rule. It takes as
+// long as 30 to 130 steps. Where the matrix may be singular it is no better.
+template <class I, class T>
+bool Solver<I, T>::may_save_steps(Slot& slot, Rung above) const {
+  constexpr int64_t worth_a_factor = 400;
+  const Attempt& attempt = slot.attempt();
+  return slot.may_save_steps && attempt.findings.late_steps >= worth_a_factor && above == Rung::pivoting &&
+         !is_dear(above) && !data.settings.schur && attempt.counts().replaced == 0;
+}
+
+// If that fails all stays as it was.
+template <class I, class T>
+int Solver<I, T>::save_steps(Slot& slot) {
+  const Rung tried = slot.tried;
+  const int error = climb(slot, Rung::pivoting, {}, true);
+  slot.may_save_steps = slot.attempt().rung == Rung::pivoting;
+  if (!slot.may_save_steps) slot.tried = tried;
+  return error == OZR_SOLVER_NO_MEMORY ? int{OZR_SOLVER_SUCCESS} : error;
 }
 
 // Makes none where the pattern makes any matrix singular.
@@ -443,7 +465,9 @@ int Solver<I, T>::try_factor(Attempt& attempt) {
 #define INSTANTIATE(I, T)                                                                  \
   template Rung Solver<I, T>::next(Slot&, bool) const;                                     \
   template bool Solver<I, T>::is_dear(Rung) const;                                         \
-  template int Solver<I, T>::climb(Slot&, Rung, const Output&);                            \
+  template int Solver<I, T>::climb(Slot&, Rung, const Output&, bool);                      \
+  template bool Solver<I, T>::may_save_steps(Slot&, Rung) const;                           \
+  template int Solver<I, T>::save_steps(Slot&);                                            \
   template int Solver<I, T>::make(Slot&, Attempt&, const Output&);                         \
   template int Solver<I, T>::make_ready(Slot&, const Output&);                             \
   template int Solver<I, T>::factor(Attempt&, double, const Output&, const SolveCall<T>*); \

@@ -65,9 +65,9 @@ enum ozr_solver_param {
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */
   /* S: 0 refines until the backward error is near that of rounding, else the solution is poor. k > 0 allows at most k
    * steps, and negative none, but up to three are taken before the matrix is factored again for better pivots, which
-   * takes far longer. With such a limit a solution counts as poor only if half of its digits are wrong: if the backward
-   * error is above 1.5e-8, or in single precision 3.5e-4. General types in memory rarely come near that, as they are
-   * refined or factored again before. */
+   * takes far longer, unless hundreds of solves repay it. With such a limit a solution counts as poor only if half of
+   * its digits are wrong: if the backward error is above 1.5e-8, or in single precision 3.5e-4. General types in memory
+   * rarely come near that, as they are refined or factored again before. */
   OZR_SOLVER_REFINEMENT = 7,
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
   OZR_SOLVER_MATCHING = 12,        /* A: negative: no large entries move to the diagonal, and only a second

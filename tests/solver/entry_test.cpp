@@ -155,21 +155,26 @@ TYPED_TEST(Entry, IteratesOnTheFactorOfOlderValues) {
   }
 }
 
-// Steps in time of a flow in an eddy: the factor is of far shorter ones, and preconditioned residuals look small.
+// Diffusion in the wind of an eddy, by central differences.
+SparseSystem<double> eddy(int64_t side, double wind) {
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(side * side)};
+  for (int64_t i = 0; i < a.n(); ++i) {
+    const double x = 2.0 * (i % side + 1) / (side + 1) - 1, y = 2.0 * (i / side + 1) / (side + 1) - 1;
+    const double east = wind * y * (1 - x * x), north = -wind * x * (1 - y * y);
+    a.rows[i][i] = 4;
+    if (i % side > 0) a.rows[i][i - 1] = -1 - east;
+    if (i % side < side - 1) a.rows[i][i + 1] = -1 + east;
+    if (i >= side) a.rows[i][i - side] = -1 - north;
+    if (i < a.n() - side) a.rows[i][i + side] = -1 + north;
+  }
+  return a;
+}
+
+// Steps in time: the factor is of far shorter ones, and preconditioned residuals look small.
 TEST(Entry, IteratesUntilLittleOfBIsLeft) {
-  constexpr int64_t side = 30;
-  constexpr double wind = 40;
   const auto step = [](double length) {
-    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(side * side)};
-    for (int64_t i = 0; i < a.n(); ++i) {
-      const double x = 2.0 * (i % side + 1) / (side + 1) - 1, y = 2.0 * (i / side + 1) / (side + 1) - 1;
-      const double east = wind * y * (1 - x * x), north = -wind * x * (1 - y * y);
-      a.rows[i][i] = 40 + 1 / length;
-      if (i % side > 0) a.rows[i][i - 1] = 10 * (-1 - east);
-      if (i % side < side - 1) a.rows[i][i + 1] = 10 * (-1 + east);
-      if (i >= side) a.rows[i][i - side] = 10 * (-1 - north);
-      if (i < a.n() - side) a.rows[i][i + side] = 10 * (-1 + north);
-    }
+    SparseSystem<double> a = eddy(30, 40);
+    for (int64_t i = 0; i < a.n(); ++i) a.rows[i][i] += 0.1 / length;
     return a;
   };
   for (const double length : {1e-3, 1e-2, 1e-1, 1.0})
@@ -1574,6 +1579,41 @@ TEST(Entry, SolvesNearAResonanceWithFewSteps) {
     s.right_side_for(a, [](int64_t) { return 1; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
     for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-6) << steps;
+  }
+}
+
+// The values are far from those of the analysis, so each solution needs a step, and many repay a better factor. But it
+// must have all its pivots, which the second matrix leaves in doubt. Then the old one stays, and no other is made.
+TEST(Entry, ManySolvesRepayABetterFactor) {
+  const auto network = [](double own) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(60)};
+    std::minstd_rand generator(24);
+    for (int64_t i = 0; i < a.n(); ++i) {
+      a.rows[i][i] += own;
+      for (int k = 0; k < 3; ++k) {
+        const int64_t j = generator() % a.n();
+        a.rows[i][j] += 0.5 + generator() % 100 / 100.0;
+      }
+    }
+    return a;
+  };
+  const struct {
+    SparseSystem<double> analysed, factored;
+    int last_steps;
+  } cases[] = {{eddy(12, 0), eddy(12, 1000), 0}, {network(10), network(1e-8), 1}};
+  for (const auto& [analysed, factored, last_steps] : cases) {
+    Real s(analysed, {{OZR_SOLVER_REFINEMENT, -1}});
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    s.give(factored);
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    s.random_right_sides(60);
+    for (int k = 0; k < 2; ++k) ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 1);
+    const Road road("solver.climb");
+    for (int k = 0; k < 100; ++k) ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], last_steps);
+    EXPECT_EQ(road.runs(), 1);
+    EXPECT_LT(factored.backward_error(s.b, s.x), 1e4);
   }
 }
 
