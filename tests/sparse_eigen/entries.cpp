@@ -303,6 +303,8 @@ TEST(KrylovSchur, PencilWithANearlyDependentMatrix) {
         EXPECT_LE(solver.res[j], solver.accuracy());
       }
     }
+    EXPECT_EQ(solver.run("L", 1), OZR_SPARSE_SUCCESS);  // the residual tells
+    EXPECT_GT(solver.res[0], solver.accuracy());
   }
 }
 

@@ -38,10 +38,12 @@ class Inverse final : public Operator<T> {
   // The eigenvalue of the pencil that belongs to one of the inverse.
   T value_of(T inverse) const { return shift_ - sign_ * distance_ / inverse; }
 
+  // Beside an eigenvalue of a pencil a solution may be poor. The true residuals will judge.
   int apply(const T* x, T* y, int64_t) override {
     if (op_.symmetric()) entry::copy(&this->order, x, &unit, y, &unit);
     else if (const int status = op_.weigh(x, y)) return status;
-    return status_of_solver(factors_.solve(1, y, false));
+    const int error = factors_.solve(1, y, false);
+    return error == OZR_SOLVER_POOR_SOLUTION && !op_.symmetric() ? int{OZR_SPARSE_SUCCESS} : status_of_solver(error);
   }
   int weigh(const T* x, T* y) override { return op_.weigh(x, y); }
 
