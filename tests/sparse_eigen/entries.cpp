@@ -309,13 +309,14 @@ TEST(KrylovSchur, PencilWithANearlyDependentMatrix) {
 }
 
 // Their difference has a huge eigenvalue that rounding in b hides, and what lies beside it.
-TEST(KrylovSchur, PencilWithTwins) {
+TEST(Eigen, PencilWithTwins) {
   constexpr double apart = 0x1p-43;
   const Matrix b = matrix_of(60, 60, [](int64_t i, int64_t j) { return i == j ? 1 : i + j == 1 ? 1 - apart : 0; });
   Double solver({diagonal(60, [](int64_t i) { return std::max<int64_t>(i, 1); }), b}, OZR_EIGEN_KRYLOV_SCHUR);
   solver.pm[OZR_EIGEN_DIGITS] = 8;
-  for (const auto& [which, values] :
-       {std::pair{"S", std::array{1 / (2 - apart), 2., 3.}}, {"L", {58, 59, 1 / apart}}}) {
+  const std::array smallest{1 / (2 - apart), 2., 3.}, largest{58., 59., 1 / apart};
+  for (const auto& [method, which, values] : {std::tuple{1, "S", smallest}, {1, "L", largest}, {2, "S", smallest}}) {
+    solver.pm[OZR_EIGEN_METHOD] = method;
     ASSERT_EQ(solver.run(which, 3), OZR_SPARSE_SUCCESS);
     for (int j = 0; j < 3; ++j) {
       const bool is_told = *which == 'L' && solver.res[j] > solver.accuracy();

@@ -136,7 +136,9 @@ template <class T>
 int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, Pairs<T>& pairs) {
   OZR_ROAD("eigen.contour");
   Window window;
-  if (const int status = find_window(op, matrices, wish, window)) return status;
+  const int status = find_window(op, matrices, wish, window);
+  if (window.is_blurred && !by_steps(op, wish, pairs) && pairs.count == wish.count) return OZR_SPARSE_SUCCESS;
+  if (status) return status;
   if (op.kind != Kind::gram && hides_small(matrices, wish, window)) return by_steps(op, wish, pairs);
   int64_t subspace = std::min(window.count + window.count / (op.kind == Kind::standard ? 4 : 2), op.order);
   Wish limited = wish;

@@ -22,7 +22,7 @@ constexpr int64_t bounding_steps = 100;
 
 // Ritz values lie inside the spectrum, and the polynomials explode outside their domain: so add the residuals.
 template <class T>
-int find_bounds(Operator<T>& op, Interval& bounds) {
+int find_bounds(Operator<T>& op, Window& window) {
   Krylov<T> basis(op, std::min(bounding_steps, op.order), {});
   RitzPairs<T> ritz;
   int status = basis.start();
@@ -30,8 +30,10 @@ int find_bounds(Operator<T>& op, Interval& bounds) {
   if (!status) status = basis.find_ritz_pairs(false, 1, ritz);
   if (status) return status;
   const int64_t last = ritz.size - 1;
+  Interval& bounds = window.spectrum;
   bounds = {ritz.values[0] - std::abs(double{ritz.couplings[0]}),
             ritz.values[last] + std::abs(double{ritz.couplings[last]})};
+  window.is_blurred = basis.loses_digits();
   if (op.kind == Kind::gram) bounds.low = std::max(bounds.low, 0.0);
   const double rounding = 32 * std::numeric_limits<T>::epsilon() * std::abs(bounds.center());
   return bounds.half_width() > rounding ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
@@ -49,7 +51,7 @@ class Finder {
         target_(std::min(wish.count + wish.count / rules_.margin, op.order)) {}
 
   int run() {
-    if (const int status = find_bounds(op_, window_.spectrum)) return status;
+    if (const int status = find_bounds(op_, window_)) return status;
     window_.search = window_.spectrum = window_.spectrum.widened(rules_.widening);
     Cut cut = whole();
     if (target_ < op_.order) {

@@ -8,7 +8,8 @@ namespace ozr::eigen {
 
 struct Window {
   Interval spectrum, search;
-  int64_t count = 0;  // of eigenvalues in it: exact, or for singular values as many as were asked for
+  int64_t count = 0;        // of eigenvalues in it: exact, or for singular values as many as were asked for
+  bool is_blurred = false;  // by products with a nearly dependent B
 };
 
 template <class T>
