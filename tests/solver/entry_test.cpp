@@ -809,6 +809,41 @@ TEST(Entry, SeesContradictionsInAnyUnits) {
   EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
 }
 
+// Two parts of a circuit, with closed switches of 1e9 S: 1 mA flows into the first, which a meter at most leads to
+// ground, and 1 A into the other.
+template <class T>
+void solve_beside_a_large_current(int type) {
+  for (const double meter : {0.0, 1e-7, 1e-6}) {
+    SCOPED_TRACE(::testing::Message() << "type " << type << ", meter of " << meter << " S");
+    SparseSystem<T> a{type, {}};
+    a.rows.resize(5);
+    a.rows[2][2] = meter, a.rows[3][3] = 0.01;
+    for (const auto& [i, j, conductance] : {std::tuple{0, 1, 1e9}, {1, 2, 0.1}, {0, 2, 0.2}, {3, 4, 1e9}}) {
+      a.rows[i][i] += conductance, a.rows[j][j] += conductance;
+      a.set(i, j, -conductance);
+    }
+    DirectSolver<int32_t, T> s(a);
+    s.random_right_sides(1);
+    s.b = {1e-3, 0, 0, 1, 0};
+    const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+    if (error) EXPECT_EQ(error, OZR_SOLVER_POOR_SOLUTION);
+    else EXPECT_NEAR(std::abs(s.x[2]) * meter, 1e-3, 3e-4);
+
+    // The currents of 1 V everywhere. Into the first part they are next to nothing, and rounding errors.
+    for (int64_t i = 0; i < a.n(); ++i) {
+      s.b[i] = 0;
+      for (const auto& [j, value] : a.rows[i]) s.b[i] += value;
+    }
+    EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  }
+}
+
+TEST(Entry, LosesNoSmallCurrentIntoAPartOfACircuit) {
+  solve_beside_a_large_current<double>(OZR_SOLVER_REAL_SYMMETRIC);
+  for (const int type : {OZR_SOLVER_COMPLEX_HERMITIAN, OZR_SOLVER_COMPLEX_SYMMETRIC})
+    solve_beside_a_large_current<std::complex<double>>(type);
+}
+
 TEST(Entry, RefusesSingularSymmetricSystemsWithoutFactoringThemAsGeneralOnes) {
   SparseSystem<double> star{OZR_SOLVER_REAL_SYMMETRIC, {}};  // of rank 2 by its pattern
   star.rows.resize(40);

@@ -152,26 +152,53 @@ class Refinement {
       entry::axpy(&n_, &minus_one, correction.data(), &unit, v.data(), &unit);
     }
     const T* const b = b_ + j * n_;
-    const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
-    std::complex<double> along = 0;
+    const double along = part_along(v.data(), b);
     double length = 0, length_in_a = 0;
     Largest of_b_in_a;
     for (int64_t i = 0; i < n_; ++i) {
-      along += std::complex<double>(adjoint ? conjugate(v[i]) : v[i]) * std::complex<double>(b[i]);
       const double scale = system_.scales.right(system_.op, i);
       length += size_of(v[i]);
       length_in_a += size_of(v[i]) * scale;
       of_b_in_a.add(size_of(b[i]) / scale);
     }
     // The least residual of any x.
-    const double of_b = std::abs(along) / (length * largest(b)),
-                 of_a = std::abs(along) / (length_in_a * of_b_in_a.value);
+    const double of_b = along / (length * largest(b)), of_a = along / (length_in_a * of_b_in_a.value);
     found = Rule::may_be_singular({.residual = std::max(of_a, of_b)});
     if (!found) return OZR_SOLVER_SUCCESS;
     // That says something only if v is also nothing to each single row.
     double unsolved;
     if (!find_unsolved(v.data(), nullptr, product.data(), unsolved)) return OZR_SOLVER_NO_MEMORY;
     found = unsolved <= 100 * Rule::eps;
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // What no x takes off b, where v is in the null space of a symmetric type.
+  double part_along(const T* v, const T* b) const {
+    const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
+    std::complex<double> part = 0;
+    for (int64_t i = 0; i < n_; ++i)
+      part += std::complex<double>(adjoint ? conjugate(v[i]) : v[i]) * std::complex<double>(b[i]);
+    return std::abs(part);
+  }
+
+  // Beside a replaced pivot x can leave little of b in all, and yet everything that a few rows have: the small current
+  // into a part of a circuit that hardly reaches ground. There r is far more than rounding errors, and its correction
+  // is nearly a null vector that lives on that part alone.
+  int find_lost_part(int64_t j, const T* r, bool& lost) {
+    lost = false;
+    if (quality_[j].inexact_rows == 0 || !Rule::may_be_singular(quality_[j])) return OZR_SOLVER_SUCCESS;
+    Array<T> inexact, v;
+    Array<double> terms;
+    if (!inexact.take(data_, n_) || !v.take(data_, n_) || !terms.take(data_, n_, 0)) return OZR_SOLVER_NO_MEMORY;
+    const T *const x = x_ + j * n_, *const b = b_ + j * n_;
+    // b may come from a product with a solution that was larger there, and have its rounding errors.
+    add_terms(data_, system_.values, system_.op, x, 0.01 * largest(x), terms.data());
+    for (int64_t i = 0; i < n_; ++i)
+      inexact[i] = size_of(r[i]) > Rule::inexact_row * (terms[i] + size_of(b[i])) ? r[i] : T(0);
+    if (const int error = system_.solve(1, inexact.data(), v.data())) return error;
+    double of_b = 0;  // and what rounding errors may bring into these rows
+    for (int64_t i = 0; i < n_; ++i) of_b += size_of(v[i]) * (size_of(b[i]) + Rule::inexact_row * terms[i]);
+    lost = Rule::leaves_part_of_b(part_along(v.data(), r) / of_b);
     return OZR_SOLVER_SUCCESS;
   }
 
@@ -193,7 +220,7 @@ class Refinement {
   // | the factor                        | tests                                                                     |
   // |-----------------------------------|---------------------------------------------------------------------------|
   // | kept all pivots                   | none if the condition is small, else a small correction, and it is known  |
-  // | replaced some of a symmetric type | b is solved but for a tenth, a small correction, and x itself is in reach |
+  // | replaced some of a symmetric type | b is mostly solved, in each part; a small correction, and x is in reach   |
   // | kept poor ones of a general type  | it is known, and a small correction                                       |
   // | replaced some of a general type   | it never does                                                             |
   // | is that of other values           | a small correction, found by refinement                                   |
@@ -219,6 +246,10 @@ class Refinement {
     const T *const x = x_ + j * n_, *const b = b_ + j * n_;
     T* const r = residuals_.data();
     measure_(b, x, r);
+    if (counts.replaced > 0) {
+      bool lost;
+      if (const int error = find_lost_part(j, r, lost); error || lost) return error;
+    }
     if (const int error = system_.solve(1, r, correction.data())) return error;
     double unsolved;
     if (!find_unsolved(x, b, r, unsolved)) return OZR_SOLVER_NO_MEMORY;
