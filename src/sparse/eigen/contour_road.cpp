@@ -137,7 +137,11 @@ int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish
   OZR_ROAD("eigen.contour");
   Window window;
   const int status = find_window(op, matrices, wish, window);
-  if (window.is_blurred && !by_steps(op, wish, pairs) && pairs.count == wish.count) return OZR_SPARSE_SUCCESS;
+  if (window.is_blurred) {
+    const int found = by_steps(op, wish, pairs);
+    // No window has the huge ones that such a B makes.
+    if (wish.largest || (!found && pairs.count == wish.count)) return found;
+  }
   if (status) return status;
   if (op.kind != Kind::gram && hides_small(matrices, wish, window)) return by_steps(op, wish, pairs);
   int64_t subspace = std::min(window.count + window.count / (op.kind == Kind::standard ? 4 : 2), op.order);
