@@ -115,9 +115,9 @@ bool hides_small(const Triangles<T>& matrices, const Wish& wish, const Window& w
 
 // Finds what is too small beside the spectrum for a filter that needs its width, as far as rounding lets it.
 template <class T>
-int by_steps(Operator<T>& op, const Wish& wish, Pairs<T>& pairs) {
+int by_steps(Operator<T>& op, const Wish& wish, Pairs<T>& pairs, int64_t most_iterations = krylov_iterations) {
   OZR_ROAD("eigen.contour_by_steps");
-  const Wish same{.largest = wish.largest, .count = wish.count, .digits = wish.digits, .iterations = krylov_iterations};
+  const Wish same{.largest = wish.largest, .count = wish.count, .digits = wish.digits, .iterations = most_iterations};
   if (const int status = krylov_schur(op, same, pairs)) return status;
   // As everywhere on this road, relative to the interval's larger end.
   T* const residuals = pairs.residuals.data();
@@ -138,7 +138,7 @@ int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish
   Window window;
   const int status = find_window(op, matrices, wish, window);
   if (window.is_blurred) {
-    const int found = by_steps(op, wish, pairs);
+    const int found = by_steps(op, wish, pairs, wish.iterations);
     // No window has the huge ones that such a B makes.
     if (wish.largest || (!found && pairs.count == wish.count)) return found;
   }
