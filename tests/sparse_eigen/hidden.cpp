@@ -111,6 +111,17 @@ TYPED_TEST(Hidden, OutermostBesideHugeOnes) {
       }
 }
 
+// Beside these, rounding is larger than all others; but what is left once they are out of the way is soon found.
+TYPED_TEST(Hidden, LargestBesidePenalties) {
+  const Membrane m{2, sizeof(TypeParam) == 4 ? 1e16 : 1e23};
+  const std::vector<double> values = m.values();
+  typename TestFixture::S solver({m.stiffness(0)}, OZR_EIGEN_KRYLOV_SCHUR);
+  const Road steps("eigen.step"), on_rest("eigen.step_on_rest");
+  ASSERT_EQ(solver.run("L", 6), OZR_SPARSE_SUCCESS);
+  EXPECT_LT(steps.runs() + on_rest.runs(), 500);
+  for (int j = 0; j < 4; ++j) EXPECT_NEAR(solver.e[j], values[values.size() - 4 + j], 1e-4) << "value " << j;
+}
+
 TYPED_TEST(Hidden, SmallestOfAGradedMatrix) {
   const Matrix graded = matrix_of(300, 300, [](int64_t i, int64_t j) {
     const double size = std::pow(10, -std::max(i, j) / 50.0);
@@ -150,6 +161,41 @@ TEST(BesideHuge, ResidualsTellOfAStiffSpring) {
     }
     EXPECT_LE(solver.res[4], solver.accuracy());
   }
+}
+
+TEST(BesideHuge, VectorsAreOrthonormal) {
+  const Matrix chain = matrix_of(25, 25, [](int64_t i, int64_t j) {
+    return i == j ? 2 : std::abs(i - j) == 1 ? -1 : 0;
+  });
+  Matrix stiff_link = chain, held_and_negative = chain;
+  constexpr double stiffness = 1e8;
+  for (int i : {9, 10})
+    for (int j : {9, 10}) stiff_link(i, j) += i == j ? stiffness : -stiffness;
+  for (double& entry : held_and_negative.data) entry = -entry;
+  held_and_negative(0, 0) = 1e16;
+  for (const Matrix& a : {stiff_link, held_and_negative}) {
+    Solver<float, int32_t> solver({a}, OZR_EIGEN_KRYLOV_SCHUR);
+    ASSERT_EQ(solver.run("L", 14), OZR_SPARSE_SUCCESS);
+    const Matrix v = solver.vectors(), overlaps = multiply(apply('T', v), v);
+    for (int j = 0; j < 14; ++j)
+      for (int i = 0; i <= j; ++i) EXPECT_NEAR(overlaps(i, j), i == j, 1e-5) << i << ", " << j;
+  }
+}
+
+// Solves with this B lose digits, which another search wouldn't have, either.
+TEST(BesideHuge, GradedMassesTakeOneSearch) {
+  constexpr int64_t n = 60;
+  const Matrix r =
+      matrix_of(n, n, [](int64_t i, int64_t j) { return (7 * i + 11 * j) % 20 ? 0 : std::sin(i + 5 * j); });
+  Matrix masses = multiply(r, apply('T', r));
+  for (int i = 0; i < n; ++i) masses(i, i) += std::pow(10, -7.0 * i / n);
+  const Matrix a =
+      matrix_of(n, n, [](int64_t i, int64_t j) { return i != j && (i + j) % 15 ? 0 : std::sin(3 * (i + j)); });
+  Solver<float, int32_t> solver({a, masses}, OZR_EIGEN_KRYLOV_SCHUR);
+  const Road steps("eigen.step");
+  ASSERT_EQ(solver.run("L", 16), OZR_SPARSE_SUCCESS);
+  EXPECT_LT(steps.runs(), 150);
+  solver.expect_values("L");
 }
 
 // The long row leaves more rounding in residuals than others do.

@@ -13,6 +13,7 @@ namespace ozr::eigen {
 constexpr double roundings = 32;
 // A basis that has filled so often is too small for the problem.
 constexpr int64_t many_fillings = 100;
+constexpr double least_gain = 100;  // in accuracy; less isn't worth another search
 // For an inverse's factors.
 constexpr int64_t handy_bytes = int64_t{1} << 24, bearable_bytes = int64_t{1} << 28;
 
@@ -46,15 +47,50 @@ struct Wanted {
   int find_true_residuals(const Krylov<T>& basis);
 };
 
+// How far the eigenvalues may be off, and better ones.
+template <class T>
+struct Errors {
+  WorkArray<T> sizes, quotients;
+  bool exact = true;  // all values have the wanted digits
+
+  explicit Errors(int64_t count) : sizes(count), quotients(count) {}
+  explicit operator bool() const { return sizes && quotients; }
+
+  // A residual matters where the vector is. What can't be told from 0 is measured by the distance to the others. The
+  // next one doesn't count: beside huge ones all that are hidden look like copies of one.
+  int find(const Wanted<T>& wanted) {
+    exact = true;
+    Operator<T>& op = wanted.op;
+    const T* const values = wanted.ritz.values.data();
+    const int64_t count = wanted.wish.count;
+    const double spread = std::abs(double{values[count - 1]} - values[0]);
+    for (int64_t j = 0; j < count; ++j) {
+      const T* const x = wanted.basis.vector(j);
+      if (const int status = op.defect(x, values[j], wanted.work.data())) return status;
+      double error = 0, change = 0;
+      for (int64_t i = 0; i < op.order; ++i) {
+        const double part = double{wanted.work[i]} * x[i];
+        change += part;
+        error += std::abs(part);
+      }
+      sizes[j] = error;
+      quotients[j] = values[j] + change;
+      const double size = std::abs(double{values[j]}), length = entry::nrm2(&op.order, x, &unit);
+      exact &= error <= wanted.tolerance * (wanted.wish.absolute ? length * length : size > error ? size : spread);
+    }
+    return OZR_SPARSE_SUCCESS;
+  }
+};
+
 template <class T>
 int search(Wanted<T>& wanted);
 // Needs the pairs that a search has so far. If no factors can be had below so many bytes, or the inverse brings nothing
 // better, these stay as they are.
 template <class T>
 int search_inverse(Wanted<T>& wanted, Inverse<T>& inverse, int64_t most_bytes);
-// Finds the others anew beside the largest wanted ones, as far as these are exact.
+// Finds the others anew beside the largest wanted ones, and keeps what is better.
 template <class T>
-int search_beside(Wanted<T>& wanted);
+int search_beside(Wanted<T>& wanted, Errors<T>& errors);
 template <class T>
 int uncover(Wanted<T>& wanted);
 

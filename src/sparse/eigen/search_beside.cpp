@@ -6,87 +6,132 @@
 namespace ozr::eigen {
 namespace {
 
-// The first vectors are known, and get an eigenvalue that nobody wants: far beyond the other end.
+// The first vectors are known, and get an eigenvalue that nobody wants: 0, or beyond the other end.
 template <class T>
 class Others final : public Operator<T> {
  public:
   Others(const Wanted<T>& wanted, int64_t known)
       : Operator<T>(wanted.op.kind, wanted.op.order),
-        op_(wanted.op),
-        known_(wanted.basis.vector(0)),
-        count_(known),
-        rest_(this->order),
-        overlaps_(known),
-        inner_(wanted.op) {
-    const T far_end = wanted.ritz.values[wanted.basis.size() - 1];
-    const T beyond = std::abs(far_end) + std::abs(wanted.ritz.values[known]);
-    unwanted_ = far_end + (wanted.wish.largest ? -beyond : beyond);
-  }
-  explicit operator bool() const { return rest_ && overlaps_ && inner_; }
+        wanted_(wanted),
+        known_(known),
+        overlaps_(wanted.wish.count),
+        inner_(wanted.op) {}
+  explicit operator bool() const { return overlaps_ && inner_; }
 
   int apply(const T* x, T* y, int64_t) override {
-    std::copy_n(x, this->order, rest_.data());
-    leave_out_known(rest_.data());
-    if (const int status = op_.apply(rest_.data(), y)) return status;
-    leave_out_known(y);
-    for (int64_t i = 0; i < this->order; ++i) y[i] += unwanted_ * (x[i] - rest_[i]);
+    T* const rest = wanted_.work.data();
+    std::copy_n(x, this->order, rest);
+    leave_out(known_, rest);
+    if (const int status = wanted_.op.apply(rest, y)) return status;
+    leave_out(known_, y);
+    for (int64_t i = 0; i < this->order && unwanted_ != 0; ++i) y[i] += unwanted_ * (x[i] - rest[i]);
     return inner_.failure;
   }
-  int weigh(const T* x, T* y) override { return op_.weigh(x, y); }
+  int weigh(const T* x, T* y) override { return wanted_.op.weigh(x, y); }
 
-  void leave_out_known(T* x) {
-    const int64_t& n = this->order;
-    const T one = 1, minus_one = -1, zero = 0;
-    entry::gemv("T", &n, &count_, &one, known_, &n, inner_.weigh(x), &unit, &zero, overlaps_.data(), &unit);
-    entry::gemv("N", &n, &count_, &minus_one, known_, &n, overlaps_.data(), &unit, &one, x, &unit);
+  // The first search knows the other end only as far as rounding beside the huge ones lets it.
+  int find_unwanted() {
+    T* const x = wanted_.basis.vector(wanted_.basis.size());
+    Random{.seed = {17, 4, 2001, 5}}.fill(this->order, x);
+    T size = 0;
+    for (int step = 0; step < 4; ++step) {
+      if (const int status = apply(x, x, 1)) return status;
+      size = inner_.normalize(x);
+    }
+    unwanted_ = wanted_.wish.largest ? -2 * size : 2 * size;
+    return inner_.failure;
+  }
+  // One more product clears the known vectors of what is small.
+  int make_orthonormal(int64_t first) {
+    T shortest = 1;
+    for (int64_t j = first; j < wanted_.wish.count; ++j) {
+      T* const x = wanted_.basis.vector(j);
+      if (j < known_) {
+        if (const int status = wanted_.op.apply(x, wanted_.work.data())) return status;
+        for (int64_t i = 0; i < this->order; ++i) x[i] = wanted_.work[i] / wanted_.ritz.values[j];
+      }
+      leave_out(j, x);
+      shortest = std::min(shortest, inner_.normalize(x));
+    }
+    each_has_its_own = shortest > T(0.5);
+    return inner_.failure;
   }
 
+  bool each_has_its_own = true;  // part, beside the vectors before it
+
  private:
-  Operator<T>& op_;
-  const T* const known_;
-  const int64_t count_;
-  const WorkArray<T> rest_, overlaps_;
+  // Twice, as the first time leaves rounding, which is large beside a huge eigenvalue.
+  void leave_out(int64_t count, T* x) {
+    const int64_t& n = this->order;
+    const T one = 1, minus_one = -1, zero = 0, *const known = wanted_.basis.vector(0);
+    for (int pass = 0; pass < 2; ++pass) {
+      entry::gemv("T", &n, &count, &one, known, &n, inner_.weigh(x), &unit, &zero, overlaps_.data(), &unit);
+      entry::gemv("N", &n, &count, &minus_one, known, &n, overlaps_.data(), &unit, &one, x, &unit);
+    }
+  }
+
+  const Wanted<T>& wanted_;
+  const int64_t known_;
+  const WorkArray<T> overlaps_;
   InnerProduct<T> inner_;
-  T unwanted_;
+  T unwanted_ = 0;
 };
 
 }  // namespace
 
 template <class T>
-int search_beside(Wanted<T>& wanted) {
-  OZR_ROAD("eigen.beside_huge");
-  constexpr double eps = std::numeric_limits<T>::epsilon(), much_smaller = 16;
+int search_beside(Wanted<T>& wanted, Errors<T>& errors) {
   const int64_t count = wanted.wish.count;
   T* const values = wanted.ritz.values.data();
-  double largest = wanted.largest, error = wanted.least_error();
+  double largest = wanted.largest;
+  constexpr double eps = std::numeric_limits<T>::epsilon();
+  const auto is_huge = [&](int64_t j) { return least_gain * std::abs(values[j]) >= largest; };
   // What a known vector lacks mustn't matter even to the smallest of the others.
-  const auto is_known = [&](int64_t j) {
-    return much_smaller * std::abs(values[j]) >= largest &&
-           std::abs(wanted.ritz.couplings[j]) <= eps * std::abs(values[j]);
-  };
-  for (int64_t known = 0; error > wanted.tolerance * std::abs(values[count - 1]);) {
+  const auto is_exact = [&](int64_t j) { return std::abs(wanted.ritz.couplings[j]) <= eps * std::abs(values[j]); };
+  for (int64_t known = 0; !errors.exact;) {
     const int64_t before = known;
-    while (known < count && is_known(known)) ++known;
-    if (known == before || known == count) break;
+    while (known < count && is_huge(known) && is_exact(known)) ++known;
+    if (known == before || known == count || is_huge(known)) break;
+    // Solves with B lose digits, too. Only a gap shows that these aren't all that is lost.
+    if (!wanted.op.symmetric() && least_gain * std::abs(values[known]) > std::abs(values[known - 1])) break;
+    const auto worst = [&] { return *std::max_element(&errors.sizes[known], errors.sizes.data() + count); };
+    const double error = worst();
+    if (error <= least_gain * roundings * eps * std::abs(values[count - 1])) break;
+    OZR_ROAD("eigen.beside_huge");
     Others<T> others(wanted, known);
     if (!others) return OZR_SPARSE_NO_MEMORY;
+    if (const int status = others.make_orthonormal(0)) return status;
+    if (double{values[0]} * values[count - 1] <= 0)
+      if (const int status = others.find_unwanted()) return status;
     Wish wish = wanted.wish;
     wish.count -= known;
-    wish.iterations = many_fillings;
+    wish.iterations = many_fillings / 2;
     wish.vectors = wish.true_residuals = false;
     Wanted<T> rest(others, wish);
     if (search(rest) || !rest.settled) break;
-    for (int64_t j = 0; j < wish.count; ++j) others.leave_out_known(rest.basis.vector(j));
-    std::copy_n(rest.basis.vector(0), wanted.op.order * wish.count, wanted.basis.vector(known));
-    std::copy_n(rest.ritz.values.data(), wish.count, values + known);
-    std::copy_n(rest.ritz.couplings.data(), wish.count, &wanted.ritz.couplings[known]);
-    std::copy_n(rest.residuals.data(), wish.count, &wanted.residuals[known]);
-    largest = std::abs(values[known]), error = rest.least_error();
+
+    const auto exchange = [&] {
+      const auto swap = [](T* mine, T* others, int64_t size) { std::swap_ranges(mine, mine + size, others); };
+      swap(values + known, rest.ritz.values.data(), wish.count);
+      swap(&wanted.ritz.couplings[known], rest.ritz.couplings.data(), wish.count);
+      swap(&wanted.residuals[known], rest.residuals.data(), wish.count);
+      swap(wanted.basis.vector(known), rest.basis.vector(0), wish.count * wanted.op.order);
+    };
+    exchange();
+    if (const int status = others.make_orthonormal(known)) return status;
+    if (const int status = errors.find(wanted)) return status;
+    if (!others.each_has_its_own || 10 * worst() > error) {
+      exchange();
+      return errors.find(wanted);
+    }
+    if (wanted.wish.absolute && wanted.wish.vectors)
+      if (const int status = wanted.find_true_residuals(wanted.basis)) return status;
+    largest = std::abs(values[known]);
   }
   return OZR_SPARSE_SUCCESS;
 }
 
-template int search_beside(Wanted<float>&);
-template int search_beside(Wanted<double>&);
+template int search_beside(Wanted<float>&, Errors<float>&);
+template int search_beside(Wanted<double>&, Errors<double>&);
 
 }  // namespace ozr::eigen
