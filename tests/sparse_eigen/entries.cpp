@@ -308,6 +308,29 @@ TEST(KrylovSchur, PencilWithANearlyDependentMatrix) {
   }
 }
 
+// In single precision such a B has hardly any digits, and an inverse may know less than the steps before it.
+TEST(KrylovSchur, PencilsKeepWhatStepsHaveFound) {
+  const Threads alone(1);
+  constexpr int64_t n = 60;
+  int found = 0, lost = 0;
+  for (int k = 0; k < 1000; ++k) {
+    const auto random = [k](int64_t i, int64_t j) { return std::sin(1e4 * std::sin((i + 1) * (j + 1) + k)); };
+    const Matrix a =
+        matrix_of(n, n, [&](int64_t i, int64_t j) { return i == j || (i * j + i + j) % 15 == 0 ? random(i, j) : 0; });
+    const Matrix c =
+        matrix_of(n, n, [&](int64_t i, int64_t j) { return (7 * i + 11 * j + k) % 45 == 0 ? random(i, j + 99) : 0; });
+    Matrix b = multiply(c, matrix_of(n, n, [&](int64_t i, int64_t j) { return c(j, i); }));
+    for (int64_t i = 0; i < n; ++i) b(i, i) += std::pow(10, -4 + 4 * random(i, 7));
+    Solver<float, int32_t> solver({a, b}, OZR_EIGEN_KRYLOV_SCHUR);
+    solver.pm[OZR_EIGEN_DIGITS] = 5;
+    if (solver.run("L", 3) != OZR_SPARSE_SUCCESS) continue;  // to rounding, b isn't definite
+    ++found;
+    lost += std::abs(solver.e[2] / dense_eigenvalues(a, b).back() - 1) > 0.1;
+  }
+  EXPECT_GT(found, 300);
+  EXPECT_LT(lost, 20);
+}
+
 // Their difference has a huge eigenvalue that rounding in b hides, and what lies beside it.
 TEST(Eigen, PencilWithTwins) {
   constexpr double apart = 0x1p-43;

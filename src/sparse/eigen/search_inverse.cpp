@@ -37,14 +37,26 @@ int take_over(Wanted<T>& wanted, Inverse<T>& inverse, Wanted<T>& found) {
     values[j] = inverse.value_of(values[j]);
   }
   if (inner.failure) return inner.failure;
-  std::swap_ranges(values, values + count, wanted.ritz.values.data());
-  if (const int status = wanted.find_true_residuals(basis)) return status;
+  const auto exchange = [&] {
+    std::swap_ranges(values, values + count, wanted.ritz.values.data());
+    std::swap_ranges(basis.vector(0), basis.vector(count), wanted.basis.vector(0));
+  };
+  // Beside a nearly dependent B rounding explains any residual.
+  const bool compares = wanted.basis.loses_digits();
+  Errors<T> before(count), after(count);
+  if (!before || !after) return OZR_SPARSE_NO_MEMORY;
+  if (compares)
+    if (const int status = before.find(wanted)) return status;
+  exchange();
+  if (const int status = wanted.find_true_residuals(wanted.basis)) return status;
   wanted.inverted = wanted.converged() == count;
-  if (wanted.inverted) {
-    std::copy_n(basis.vector(0), n * count, wanted.basis.vector(0));
-    return OZR_SPARSE_SUCCESS;
+  if (wanted.inverted && compares) {
+    if (const int status = after.find(wanted)) return status;
+    const auto worst = [&](const Errors<T>& e) { return *std::max_element(e.sizes.data(), e.sizes.data() + count); };
+    wanted.inverted = !(worst(before) < worst(after));
   }
-  std::swap_ranges(values, values + count, wanted.ritz.values.data());
+  if (wanted.inverted) return OZR_SPARSE_SUCCESS;
+  exchange();
   return wanted.find_true_residuals(wanted.basis);
 }
 
