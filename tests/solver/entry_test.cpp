@@ -810,7 +810,7 @@ TEST(Entry, SeesContradictionsInAnyUnits) {
 }
 
 // Two parts of a circuit, with closed switches of 1e9 S: 1 mA flows into the first, which a meter at most leads to
-// ground, and 1 A into the other.
+// ground, and more into the other. Some of the 1 mA may flow out again, and the unit may be any.
 template <class T>
 void solve_beside_a_large_current(int type) {
   for (const double meter : {0.0, 1e-7, 1e-6}) {
@@ -824,10 +824,13 @@ void solve_beside_a_large_current(int type) {
     }
     DirectSolver<int32_t, T> s(a);
     s.random_right_sides(1);
-    s.b = {1e-3, 0, 0, 1, 0};
-    const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
-    if (error) EXPECT_EQ(error, OZR_SOLVER_POOR_SOLUTION);
-    else EXPECT_NEAR(std::abs(s.x[2]) * meter, 1e-3, 3e-4);
+    for (const auto& [unit, out, other] :
+         {std::tuple{1.0, 0.0, 1.0}, {1.0, 7e-4, 0.03}, {1e160, 0.0, 1.0}, {1e-300, 0.0, 1.0}}) {
+      s.b = {1e-3 * unit, 0, -out * unit, other * unit, 0};
+      const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+      if (error) EXPECT_EQ(error, OZR_SOLVER_POOR_SOLUTION);
+      else EXPECT_NEAR(std::abs(s.x[2]) / unit * meter / (1e-3 - out), 1, 0.3) << unit << " " << out;
+    }
 
     // The currents of 1 V everywhere. Into the first part they are next to nothing, and rounding errors.
     for (int64_t i = 0; i < a.n(); ++i) {

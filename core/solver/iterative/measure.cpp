@@ -61,9 +61,9 @@ bool Measure<I, T>::find_largest(Range rows, int64_t columns, const T* b, const 
       const int64_t at = c * n + i;
       r[at] = b[at] - r[at];
       double of_r = size_of(r[at]);
-      // Where x underflows, what is left has no digits, and no correction takes it off.
-      if (of_r < std::numeric_limits<real_t<T>>::min()) r[at] = 0, of_r = 0;
       const double of_x = size_of(x[at]), of_b = size_of(b[at]);
+      // Where x underflows, what is left has no digits, and no correction takes it off.
+      if (std::max(of_r, of_x) < std::numeric_limits<real_t<T>>::min()) r[at] = 0, of_r = 0;
       most[r_of_b].add(of_r), most[x_of_b].add(of_x), most[b_of_b].add(of_b);
       const double back = 1.0 / scales.right(system_.op, i), forth = scales.solution(system_.op, i);
       most[r_of_a].add(of_r * back), most[x_of_a].add(of_x * forth), most[b_of_a].add(of_b * back);

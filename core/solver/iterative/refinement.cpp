@@ -196,9 +196,12 @@ class Refinement {
     for (int64_t i = 0; i < n_; ++i)
       inexact[i] = size_of(r[i]) > Rule::inexact_row * (terms[i] + size_of(b[i])) ? r[i] : T(0);
     if (const int error = system_.solve(1, inexact.data(), v.data())) return error;
-    double of_b = 0;  // and what rounding errors may bring into these rows
+    const auto size = static_cast<real_t<T>>(largest(v.data()));
+    if (!(size > 0)) return OZR_SOLVER_SUCCESS;
+    for (int64_t i = 0; i < n_; ++i) v[i] /= size;  // with b it might leave the range
+    double of_b = 0;                                // and what rounding errors may bring into these rows
     for (int64_t i = 0; i < n_; ++i) of_b += size_of(v[i]) * (size_of(b[i]) + Rule::inexact_row * terms[i]);
-    lost = Rule::leaves_part_of_b(part_along(v.data(), r) / of_b);
+    lost = Rule::leaves_b({.residual = part_along(v.data(), r) / of_b});
     return OZR_SOLVER_SUCCESS;
   }
 

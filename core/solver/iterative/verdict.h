@@ -163,8 +163,6 @@ struct Verdict {
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
   // Beside a replaced pivot of a symmetric type, b then has a part that no x can give.
   static constexpr bool leaves_b(Quality q) { return q.residual > 0.1; }
-  // The same where x leaves b in few rows only. There rounding errors weigh more.
-  static constexpr bool leaves_part_of_b(double residual) { return residual > 0.3; }
   static constexpr bool holds_up(double worst_row, double size_of_correction, double size_of_x) {
     return is_solved(worst_row) && size_of_correction <= 0.1 * size_of_x;
   }
