@@ -158,7 +158,9 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output, bool for_s
   if (above == Rung::pivoting) slot.hides_pivots = hides_pivots(*slot.higher);
 
   bool better = true;
-  if (for_steps) better = slot.higher->counts().replaced == 0;  // else it would take steps, too
+  // With replaced pivots it would take steps, too, and with far more values longer than these do.
+  const PivotCounts& counts = slot.higher->counts();
+  if (for_steps) better = counts.replaced == 0 && counts.values < 2.5 * old.analysis->factor_values;
   else if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, old, better);
   if (for_signs) {
     error = try_signs(*slot.higher);

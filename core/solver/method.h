@@ -74,8 +74,9 @@ enum class Storage { scalar, bsr, vbsr };
 struct PivotCounts {
   int64_t replaced = 0;
   int64_t positive = 0, negative = 0;  // eigenvalues of D, or columns of a Cholesky factor; not for LU or complex D
-  double growth = 0;  // the largest entry of the factors beside that of B; infinite if one is not a number
-  int64_t kept = 0;   // of the replaced pivots: those that may be nothing but rounding errors, but serve as they are
+  double growth = 0;   // the largest entry of the factors beside that of B; infinite if one is not a number
+  int64_t kept = 0;    // of the replaced pivots: those that may be nothing but rounding errors, but serve as they are
+  int64_t values = 0;  // of the factors, if an engine sought the pivots anywhere
 
   PivotCounts& operator+=(const PivotCounts& other) {
     replaced += other.replaced;
@@ -83,6 +84,7 @@ struct PivotCounts {
     negative += other.negative;
     growth = std::max(growth, other.growth);
     kept += other.kept;
+    values += other.values;
     return *this;
   }
 };

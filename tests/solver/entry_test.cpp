@@ -1621,7 +1621,8 @@ TEST(Entry, SolvesNearAResonanceWithFewSteps) {
 }
 
 // The values are far from those of the analysis, so each solution needs a step, and many repay a better factor. But it
-// must have all its pivots, which the second matrix leaves in doubt. Then the old one stays, and no other is made.
+// must have all its pivots, which the second matrix leaves in doubt, and not too many values. Else the old one stays,
+// and no other is made.
 TEST(Entry, ManySolvesRepayABetterFactor) {
   const auto network = [](double own) {
     SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(60)};
@@ -1635,10 +1636,25 @@ TEST(Entry, ManySolvesRepayABetterFactor) {
     }
     return a;
   };
+  const auto flow = [](double wind) {  // in space, where it has so many more values that its solves take longer
+    constexpr int64_t side = 14;
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(side * side * side)};
+    for (int64_t i = 0; i < a.n(); ++i) {
+      const int64_t place[] = {i % side, i / side % side, i / side / side};
+      a.rows[i][i] = 6;
+      for (int64_t d = 0, next = 1; d < 3; ++d, next *= side) {
+        const double x = 2.0 * (place[(d + 1) % 3] + 1) / (side + 1) - 1, y = 2.0 * (place[d] + 1) / (side + 1) - 1;
+        const double along = wind * x * (1 - y * y);
+        if (place[d] > 0) a.rows[i][i - next] = -1 - along;
+        if (place[d] < side - 1) a.rows[i][i + next] = -1 + along;
+      }
+    }
+    return a;
+  };
   const struct {
     SparseSystem<double> analysed, factored;
     int last_steps;
-  } cases[] = {{eddy(12, 0), eddy(12, 1000), 0}, {network(10), network(1e-8), 1}};
+  } cases[] = {{eddy(12, 0), eddy(12, 1000), 0}, {network(10), network(1e-8), 1}, {flow(0), flow(1000), 1}};
   for (const auto& [analysed, factored, last_steps] : cases) {
     Real s(analysed, {{OZR_SOLVER_REFINEMENT, -1}});
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
@@ -1648,7 +1664,7 @@ TEST(Entry, ManySolvesRepayABetterFactor) {
     for (int k = 0; k < 2; ++k) ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
     EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 1);
     const Road road("solver.climb");
-    for (int k = 0; k < 100; ++k) ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    for (int k = 0; k < 40; ++k) ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
     EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], last_steps);
     EXPECT_EQ(road.runs(), 1);
     EXPECT_LT(factored.backward_error(s.b, s.x), 1e4);

@@ -276,6 +276,10 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, bool by_rows, Fact
     counts.kept += space.kept;
     counts.growth = std::max(counts.growth, space.largest / job.largest);
   }
+  for (int64_t f = 0; f < plan.front_count; ++f) {
+    const FrontFactor<I, T>& front = factors.fronts[f];
+    counts.values += int64_t{front.pivots} * (front.rows + front.columns - front.pivots);
+  }
   return number(plan, call.threads, factors) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
 }
 
