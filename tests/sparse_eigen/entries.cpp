@@ -308,6 +308,35 @@ TEST(KrylovSchur, PencilWithANearlyDependentMatrix) {
   }
 }
 
+// Levels in a basis of Gaussian functions whose widths rise by a ratio. With 11 and a fifth each the condition is 5e13:
+// no window shows the lowest ones. Single precision has none at all.
+template <class T>
+void expect_right_or_told(int64_t n, double ratio, const char* which, int k0, int method,
+                          const std::vector<double>& levels) {
+  const auto entry = [ratio](int64_t i, int64_t j, bool is_energy) {
+    const double a = 0.03 * std::pow(ratio, i), b = 0.03 * std::pow(ratio, j);
+    const double overlap = std::pow(2 * std::sqrt(a * b) / (a + b), 1.5);
+    return is_energy ? overlap * (3 * a * b + 0.15) / (a + b) : overlap;
+  };
+  const Matrix energies = matrix_of(n, n, [&](int64_t i, int64_t j) { return entry(i, j, true); });
+  const Matrix overlaps = matrix_of(n, n, [&](int64_t i, int64_t j) { return entry(i, j, false); });
+  Solver<T, int32_t> solver({energies, overlaps}, method);
+  solver.pm[OZR_EIGEN_DIGITS] = sizeof(T) == 4 ? 5 : 8;
+  const int status = solver.run(which, k0);
+  if (sizeof(T) == 4 && status == OZR_SPARSE_INTERNAL_ERROR) return;  // to rounding, the overlaps may not be definite
+  ASSERT_EQ(status, OZR_SPARSE_SUCCESS);
+  ASSERT_EQ(solver.k, k0);
+  for (size_t j = 0; j < levels.size(); ++j)
+    EXPECT_TRUE(solver.res[j] > solver.accuracy() || std::abs(solver.e[j] / levels[j] - 1) < 1e-4) << solver.e[j];
+}
+TEST(Eigen, PencilOfSimilarFunctions) {
+  for (const int method : methods) {
+    expect_right_or_told<double>(11, 1.2, "S", 2, method, {0.6708204, 1.565271});
+    expect_right_or_told<double>(8, 1.2, "L", 1, method, {22.20868});
+  }
+  expect_right_or_told<float>(8, 1.3, "S", 8, OZR_EIGEN_KRYLOV_SCHUR, {0.67082, 1.5653});
+}
+
 // In single precision such a B has hardly any digits, and an inverse may know less than the steps before it.
 TEST(KrylovSchur, PencilsKeepWhatStepsHaveFound) {
   const Threads alone(1);

@@ -113,18 +113,24 @@ bool hides_small(const Triangles<T>& matrices, const Wish& wish, const Window& w
   return 100 * size < all.farthest() && rounding > tolerance_of(wish.digits) * std::min(size, search.farthest());
 }
 
-// Finds what is too small beside the spectrum for a filter that needs its width, as far as rounding lets it.
+// Finds what the filter can't, as far as rounding lets it. The residuals tell.
 template <class T>
-int by_steps(Operator<T>& op, const Wish& wish, Pairs<T>& pairs, int64_t most_iterations = krylov_iterations) {
+int by_steps(Operator<T>& op, const Wish& wish, int64_t most_iterations, Pairs<T>& pairs) {
   OZR_ROAD("eigen.contour_by_steps");
   const Wish same{.largest = wish.largest, .count = wish.count, .digits = wish.digits, .iterations = most_iterations};
   if (const int status = krylov_schur(op, same, pairs)) return status;
   // As everywhere on this road, relative to the interval's larger end.
-  T* const residuals = pairs.residuals.data();
   T farthest = 0;
   for (int64_t j = 0; j < pairs.count; ++j) farthest = std::max(farthest, std::abs(pairs.values[j]));
   for (int64_t j = 0; j < pairs.count; ++j)
-    if (const T size = std::abs(pairs.values[j]); size > 0) residuals[j] *= size / farthest;
+    if (const T size = std::abs(pairs.values[j]); size > 0) pairs.residuals[j] *= size / farthest;
+  return OZR_SPARSE_SUCCESS;
+}
+
+// Keeps the first ones, up to one that lacks digits.
+template <class T>
+int keep_converged(const Wish& wish, Pairs<T>& pairs) {
+  const T* const residuals = pairs.residuals.data();
   const auto lacks_digits = [&](T residual) { return !(residual <= tolerance_of(wish.digits)); };
   pairs.count = std::find_if(residuals, residuals + pairs.count, lacks_digits) - residuals;
   return pairs.count > 0 ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
@@ -137,13 +143,13 @@ int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish
   OZR_ROAD("eigen.contour");
   Window window;
   const int status = find_window(op, matrices, wish, window);
-  if (window.is_blurred) {
-    const int found = by_steps(op, wish, pairs, wish.iterations);
-    // No window has the huge ones that such a B makes.
-    if (wish.largest || (!found && pairs.count == wish.count)) return found;
-  }
+  // Beside a nearly dependent B no window has the right end.
+  if (window.is_blurred) return by_steps(op, wish, wish.iterations, pairs);
   if (status) return status;
-  if (op.kind != Kind::gram && hides_small(matrices, wish, window)) return by_steps(op, wish, pairs);
+  if (op.kind != Kind::gram && hides_small(matrices, wish, window)) {
+    const int failed = by_steps(op, wish, krylov_iterations, pairs);
+    return failed ? failed : keep_converged(wish, pairs);
+  }
   int64_t subspace = std::min(window.count + window.count / (op.kind == Kind::standard ? 4 : 2), op.order);
   Wish limited = wish;
   while (true) {

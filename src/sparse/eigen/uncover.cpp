@@ -36,9 +36,8 @@ void tell(Wanted<T>& wanted, const Errors<T>& errors, const RowSizes<T>& rows) {
 template <class T>
 int uncover(Wanted<T>& wanted) {
   const int64_t count = wanted.wish.count;
-  const bool exact_inverse = wanted.inverted && !wanted.basis.loses_digits();
-  if (wanted.op.kind == Kind::gram || exact_inverse || count == wanted.basis.size() || all_within_tolerance(wanted))
-    return OZR_SPARSE_SUCCESS;
+  const bool is_final = wanted.inverted || count == wanted.basis.size(), is_exact = !wanted.basis.loses_digits();
+  if (wanted.op.kind == Kind::gram || (is_final && is_exact) || all_within_tolerance(wanted)) return OZR_SPARSE_SUCCESS;
   Errors<T> errors(count);
   if (!errors) return OZR_SPARSE_NO_MEMORY;
   if (const int status = errors.find(wanted)) return status;
@@ -48,8 +47,8 @@ int uncover(Wanted<T>& wanted) {
   const RowSizes<T>& rows = inverse.rows();
   wanted.rows = rows.under(wanted.basis.vector(0), count, wanted.ritz.values[0]);
 
-  const bool beside_huge = wanted.inverted || least_gain * wanted.rows > wanted.largest;
-  if (beside_huge && !wanted.inverted)
+  const bool beside_huge = is_final || least_gain * wanted.rows > wanted.largest;
+  if (beside_huge && !is_final)
     if (const int status = search_beside(wanted, errors)) return status;
 
   // No factors know more of an eigenvalue that is 0 beside its rows, such as that of a graph. Others may well be 0,
