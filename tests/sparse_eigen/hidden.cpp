@@ -183,6 +183,33 @@ TEST(BesideHuge, VectorsAreOrthonormal) {
 }
 
 // Solves with this B lose digits, which another search wouldn't have, either.
+// The constant vector has the eigenvalue 0, far from all others. No known vector may get the same: two of them would
+// count as the spectrum's end, and the look for missed values takes the longer the wider that is.
+TEST(BesideHuge, LargestOfAGridWithAHub) {
+  constexpr int32_t side = 100, n = side * side + 1;
+  constexpr float tie = 1000;
+  Csr<float, int32_t> grid{n, n, 0, {0}, {}, {}};
+  const auto add = [&](int32_t j, float value) { grid.index.push_back(j), grid.value.push_back(value); };
+  for (int32_t i = 0; i < n; ++i) {
+    add(0, i ? -tie : tie * (n - 1));
+    for (int32_t j = 1; j < n && i == 0; ++j) add(j, -tie);
+    const int32_t x = (i - 1) % side, y = (i - 1) / side;
+    if (i && y > 0) add(i - side, -1);
+    if (i && x > 0) add(i - 1, -1);
+    if (i) add(i, tie + (x > 0) + (y > 0) + (x < side - 1) + (y < side - 1));
+    if (i && x < side - 1) add(i + 1, -1);
+    if (i && y < side - 1) add(i + side, -1);
+    grid.start.push_back(grid.count());
+  }
+  const Stored<float, int32_t> a({}, grid);
+  int32_t pm[] = {0, 5, 0, 0, 0, 0, 1, 0, 0}, k = 0;
+  std::vector<float> e(2), res(2), x(2 * n);
+  const Road looks("eigen.step_on_rest");
+  ASSERT_EQ(ozr_sparse_s_ev_i4("L", pm, a.handle, general, 2, &k, e.data(), x.data(), res.data()), 0);
+  EXPECT_LT(looks.runs(), 1000);
+  EXPECT_NEAR(e[0], tie + 8, 0.1);
+}
+
 TEST(BesideHuge, GradedMassesTakeOneSearch) {
   constexpr int64_t n = 60;
   const Matrix r =

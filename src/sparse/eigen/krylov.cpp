@@ -150,7 +150,7 @@ T Krylov<T>::settle(int64_t last, T length) {
     if (!(overlap < clean)) length *= inner_.normalize(vector(last));
   }
   waiting_.settled(last + 1);
-  loses_digits_ |= last < n_ && !(overlap < clean);
+  loses_digits_ |= !op_.symmetric() && last < n_ && !(overlap < clean);
   return overlap < mere_rounding ? length : 0;
 }
 

@@ -6,7 +6,7 @@
 namespace ozr::eigen {
 namespace {
 
-// The first vectors are known, and get an eigenvalue that nobody wants: 0, or beyond the other end.
+// The first vectors are known, and get an eigenvalue that nobody wants: beyond the other end.
 template <class T>
 class Others final : public Operator<T> {
  public:
@@ -24,7 +24,7 @@ class Others final : public Operator<T> {
     leave_out(known_, rest);
     if (const int status = wanted_.op.apply(rest, y)) return status;
     leave_out(known_, y);
-    for (int64_t i = 0; i < this->order && unwanted_ != 0; ++i) y[i] += unwanted_ * (x[i] - rest[i]);
+    for (int64_t i = 0; i < this->order; ++i) y[i] += unwanted_ * (x[i] - rest[i]);
     return inner_.failure;
   }
   int weigh(const T* x, T* y) override { return wanted_.op.weigh(x, y); }
@@ -101,8 +101,7 @@ int search_beside(Wanted<T>& wanted, Errors<T>& errors) {
     Others<T> others(wanted, known);
     if (!others) return OZR_SPARSE_NO_MEMORY;
     if (const int status = others.make_orthonormal(0)) return status;
-    if (double{values[0]} * values[count - 1] <= 0)
-      if (const int status = others.find_unwanted()) return status;
+    if (const int status = others.find_unwanted()) return status;
     Wish wish = wanted.wish;
     wish.count -= known;
     wish.iterations = many_fillings / 2;
