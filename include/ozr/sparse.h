@@ -274,8 +274,8 @@ enum ozr_eigen_param {
   /* 0: residuals relative to the eigenvalue, on the contour road to the interval's larger end; 1: absolute, except for
    * ev and gv on the contour road. One as small as rounding lets it be is accepted too, as for eigenvalues near 0;
    * a relative one is then told as below 10^(1-t), whatever its size. Small eigenvalues beside huge ones, such as
-   * those of supports that a penalty holds, take factors of the matrix. Without memory for these, or where the huge
-   * ones are wanted, too, the values may be wrong, and the residuals above 10^(1-t) say so. */
+   * those of supports that a penalty holds, take factors of the matrix. Without memory for these, where the huge ones
+   * are wanted, too, or beside a nearly dependent B, values may be wrong, and the residuals above 10^(1-t) say so. */
   OZR_EIGEN_ABSOLUTE = 7,
   OZR_EIGEN_TRUE_RESIDUALS = 8 /* Krylov-Schur: 1: in every iteration, beside the estimates */
 };
