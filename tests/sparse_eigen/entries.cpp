@@ -360,6 +360,23 @@ TEST(KrylovSchur, PencilsKeepWhatStepsHaveFound) {
   EXPECT_LT(lost, 20);
 }
 
+// With so many functions there is no whole basis, and more steps tell no more.
+TEST(KrylovSchur, PencilWithoutDigitsComesToAnEnd) {
+  const Threads alone(1);
+  const auto overlap = [](double i, double j) {
+    return std::abs(i - j) > 24 ? 0 : std::exp(-0.063 * (i - j) * (i - j));
+  };
+  const Matrix b = matrix_of(1031, 1031, overlap);
+  const Matrix a = matrix_of(1031, 1031, [&](double i, double j) {
+    return overlap(i, j) * (0.063 * (1 - 0.126 * (i - j) * (i - j)) + 1e-3 * (i + j - 1031) * (i + j - 1031));
+  });
+  Double solver({a, b}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_DIGITS] = 8;
+  const Road steps("eigen.step");
+  solver.run("L", 16);
+  EXPECT_LT(steps.runs(), 20000);
+}
+
 // Their difference has a huge eigenvalue that rounding in b hides, and what lies beside it.
 TEST(Eigen, PencilWithTwins) {
   constexpr double apart = 0x1p-43;

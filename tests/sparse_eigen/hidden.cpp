@@ -288,6 +288,22 @@ TEST(BesideHuge, CopiesOnABipartiteGraph) {
   for (int j = 0; j < 17; ++j) EXPECT_NEAR(solver.e[j], j > 0 ? hubs : 0, 1e-9) << "value " << j;
 }
 
+// Each round of the inverse comes nearer to the few free values, by a factor of 9 or so.
+TEST(BesideHuge, ParticleInAWallOfAllHeights) {
+  constexpr int64_t across = 33, n = across * across, free = 100;
+  const auto any = [](int64_t i) { return std::fmod(std::abs(std::sin(i + 1.0)) * 1e4, 1); };
+  const auto mass = [&](int64_t i) { return std::pow(10, 2 * any(i + n) - 1); };
+  Matrix a = square_grid(across);
+  const Matrix inside = matrix_of(free, free, [&](int64_t i, int64_t j) { return a(i, j); });
+  for (int64_t i = free; i < n; ++i) a(i, i) += std::pow(10, 4 + 22 * any(i));
+  const std::vector<double> values = dense_eigenvalues(inside, diagonal(free, mass));
+  Solver<double, int32_t> solver({a, diagonal(n, mass)}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_DIGITS] = 8;
+  solver.pm[OZR_EIGEN_ITERATIONS] = 15;  // so that one inverse has to do
+  ASSERT_EQ(solver.run("S", 17), OZR_SPARSE_SUCCESS);
+  for (int j = 0; j < 17; ++j) EXPECT_NEAR(solver.e[j] / values[j], 1, 1e-3) << "value " << j;
+}
+
 // Factors would take far longer than all steps, and know no more.
 TEST(BesideHuge, ZeroOfAGraphWithAHubTakesNoFactors) {
   const Matrix star = matrix_of(600, 600, [](int64_t i, int64_t j) {

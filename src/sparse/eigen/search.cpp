@@ -55,7 +55,7 @@ class Search {
       const int64_t agreed =
           estimated == wish_.count && is_at_rounding() ? estimated : std::min(estimated, wanted_.converged());
 
-      bool done = iteration >= wish_.iterations || whole;
+      bool done = iteration >= wish_.iterations || whole || (basis_.loses_digits() && iteration >= many_fillings);
       if (!done && agreed == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
         if (const int status = look_for_missed(iteration, kept, done)) return status;
       // No step brings back what products with B lose.

@@ -84,7 +84,7 @@ int search_inverse(Wanted<T>& wanted, Inverse<T>& inverse, int64_t most_bytes) {
   };
   double distance = best_distance(), settled_at = 0;
   int64_t fillings = 3;
-  constexpr int most_rounds = 20;
+  constexpr int most_rounds = 40;  // of which each brings it nearer by a factor of 9 or so
   for (int round = 0; round < most_rounds; ++round) {
     Wanted<T> found(inverse, {.count = count, .digits = 16, .iterations = fillings, .vectors = false});
     if (!inverse.factor(first, distance) || search(found)) {
