@@ -6,7 +6,7 @@
 namespace ozr::eigen {
 namespace {
 
-// The first vectors are known, and get an eigenvalue that nobody wants: beyond the other end.
+// The first vectors are known, and get an eigenvalue that nobody wants: 0, or beyond the other end.
 template <class T>
 class Others final : public Operator<T> {
  public:
@@ -101,7 +101,9 @@ int search_beside(Wanted<T>& wanted, Errors<T>& errors) {
     Others<T> others(wanted, known);
     if (!others) return OZR_SPARSE_NO_MEMORY;
     if (const int status = others.make_orthonormal(0)) return status;
-    if (const int status = others.find_unwanted()) return status;
+    // Beside definite values of a pencil 0 does, and costs no digits. A graph has it itself.
+    if (wanted.op.symmetric() || double{values[0]} * values[count - 1] <= 0)
+      if (const int status = others.find_unwanted()) return status;
     Wish wish = wanted.wish;
     wish.count -= known;
     wish.iterations = many_fillings / 2;
