@@ -182,7 +182,24 @@ TEST(BesideHuge, VectorsAreOrthonormal) {
   }
 }
 
-// Solves with this B lose digits, which another search wouldn't have, either.
+// Those of a matrix that is too large to be a dense one.
+template <class T>
+struct Outermost {
+  std::vector<T> values, residuals;
+
+  Outermost(const Csr<T, int32_t>& matrix, const char* which, int32_t count, int32_t digits)
+      : values(count), residuals(count) {
+    const Stored<T, int32_t> a({}, matrix);
+    int32_t pm[OZR_EIGEN_WORDS] = {}, found = 0;
+    pm[OZR_EIGEN_DIGITS] = digits, pm[OZR_EIGEN_VECTORS] = 1;
+    std::vector<T> x(matrix.rows * count);
+    EXPECT_EQ(
+        (Eigen<T, int32_t>::ev(which, pm, a.handle, general, count, &found, values.data(), x.data(), residuals.data())),
+        OZR_SPARSE_SUCCESS);
+    EXPECT_EQ(found, count);
+  }
+};
+
 // The constant vector has the eigenvalue 0, far from all others. No known vector may get the same: two of them would
 // count as the spectrum's end, and the look for missed values takes the longer the wider that is.
 TEST(BesideHuge, LargestOfAGridWithAHub) {
@@ -201,15 +218,13 @@ TEST(BesideHuge, LargestOfAGridWithAHub) {
     if (i && y < side - 1) add(i + side, -1);
     grid.start.push_back(grid.count());
   }
-  const Stored<float, int32_t> a({}, grid);
-  int32_t pm[] = {0, 5, 0, 0, 0, 0, 1, 0, 0}, k = 0;
-  std::vector<float> e(2), res(2), x(2 * n);
   const Road looks("eigen.step_on_rest");
-  ASSERT_EQ(ozr_sparse_s_ev_i4("L", pm, a.handle, general, 2, &k, e.data(), x.data(), res.data()), 0);
+  const Outermost<float> found(grid, "L", 2, 5);
   EXPECT_LT(looks.runs(), 1000);
-  EXPECT_NEAR(e[0], tie + 8, 0.1);
+  EXPECT_NEAR(found.values[0], tie + 8, 0.1);
 }
 
+// Solves with this B lose digits, which another search wouldn't have, either.
 TEST(BesideHuge, GradedMassesTakeOneSearch) {
   constexpr int64_t n = 60;
   const Matrix r =
@@ -235,15 +250,12 @@ TEST(BesideHuge, NormalizedLaplacianOfAHub) {
       if (i == j || i == 0 || j == 0) star.index.push_back(j), star.value.push_back(i == j ? 1 : tie);
     star.start.push_back(star.index.size());
   }
-  const Stored<double, int32_t> a({}, star);
-  int32_t pm[] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, k = 0;
-  std::vector<double> e(3), res(3), x(3 * n);
   const Road steps("eigen.step");
-  ASSERT_EQ(ozr_sparse_d_ev_i4("S", pm, a.handle, general, 3, &k, e.data(), x.data(), res.data()), 0);
+  const Outermost<double> found(star, "S", 3, 8);
   EXPECT_LT(steps.runs(), 1000);
   for (int i = 0; i < 3; ++i) {
-    EXPECT_NEAR(e[i], i > 0, 1e-12);
-    EXPECT_LE(res[i], 1e-7);
+    EXPECT_NEAR(found.values[i], i > 0, 1e-12);
+    EXPECT_LE(found.residuals[i], 1e-7);
   }
 }
 
