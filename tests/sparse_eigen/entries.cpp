@@ -384,6 +384,7 @@ TEST(Eigen, PencilWithTwins) {
   Double solver({diagonal(60, [](int64_t i) { return std::max<int64_t>(i, 1); }), b}, OZR_EIGEN_KRYLOV_SCHUR);
   solver.pm[OZR_EIGEN_DIGITS] = 8;
   const std::array smallest{1 / (2 - apart), 2., 3.}, largest{58., 59., 1 / apart};
+  const Road windows("eigen.window");
   for (const auto& [method, which, values] : {std::tuple{1, "S", smallest}, {1, "L", largest}, {2, "S", smallest}}) {
     solver.pm[OZR_EIGEN_METHOD] = method;
     ASSERT_EQ(solver.run(which, 3), OZR_SPARSE_SUCCESS);
@@ -392,6 +393,7 @@ TEST(Eigen, PencilWithTwins) {
       EXPECT_TRUE(is_told || std::abs(solver.e[j] / values[j] - 1) < 1e-7) << which << " " << solver.e[j];
     }
   }
+  EXPECT_EQ(windows.runs(), 0);  // the contour road had no use for one
 }
 
 TEST(KrylovSchur, ResidualsBelongToTheirPairsAtTheLimit) {

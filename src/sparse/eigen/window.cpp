@@ -51,7 +51,8 @@ class Finder {
         target_(std::min(wish.count + wish.count / rules_.margin, op.order)) {}
 
   int run() {
-    if (const int status = find_bounds(op_, window_)) return status;
+    if (const int status = find_bounds(op_, window_); status || window_.is_blurred) return status;
+    OZR_ROAD("eigen.window");
     window_.search = window_.spectrum = window_.spectrum.widened(rules_.widening);
     Cut cut = whole();
     if (target_ < op_.order) {
