@@ -164,6 +164,16 @@ TEST(KrylovSchur, CopiesStayOrthogonalFarFromZero) {
   solver.expect_solved("S", 6);
 }
 
+// Each step is less than is allowed, but not what ten missed copies add up to.
+TEST(KrylovSchur, FindsAllCopiesInADenseRow) {
+  constexpr double allowed = 1e-3;
+  const auto value = [](int64_t i) { return i == 0 ? 0 : 1 + (i - 1) / 3 * allowed / 8; };
+  Solver<double, int32_t> solver({diagonal(450, value)}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_DIGITS] = 4;
+  ASSERT_EQ(solver.run("S", 60), OZR_SPARSE_SUCCESS);
+  for (int j = 0; j < 60; ++j) EXPECT_NEAR(solver.e[j], value(j), allowed) << "value " << j;
+}
+
 TEST(KrylovSchur, FindsAllCopiesFromATightBasis) {
   const Matrix block = ramp(20, 20, 1, 3);
   Double solver({matrix_of(60, 60, [&](int64_t i, int64_t j) { return i / 20 == j / 20 ? block(i % 20, j % 20) : 0; })},

@@ -274,6 +274,23 @@ TEST(BesideHuge, CopiesOnAGraphOfTwoHubs) {
   for (int j = 0; j < 100; ++j) EXPECT_NEAR(solver.e[j], j > 1, 1e-12) << "value " << j;
 }
 
+// Beside the eigenvalue 0, copies of 2 must not count as missed for their rounding.
+TEST(BesideHuge, CopiesOnAGraphOfThreeHubs) {
+  constexpr int64_t n = 600, hubs = 3;
+  Matrix laplacian = matrix_of(n, n, [](int64_t i, int64_t j) {
+    const auto [hub, vertex] = std::minmax(i, j);
+    return hub < hubs && vertex >= hubs && vertex % hubs != hub ? -1 : 0;
+  });
+  for (int64_t i = 0; i < n; ++i)
+    for (int64_t j = 0; j < n; ++j)
+      if (i != j) laplacian(i, i) -= laplacian(i, j);
+  Solver<double, int32_t> solver({laplacian}, OZR_EIGEN_KRYLOV_SCHUR);
+  const Road steps("eigen.step");
+  ASSERT_EQ(solver.run("S", 40), OZR_SPARSE_SUCCESS);
+  EXPECT_LT(steps.runs(), 500);
+  solver.expect_values("S");
+}
+
 TEST(BesideHuge, LargestByTheContourRoad) {
   const Threads alone(1);
   const Membrane m{1, 1e11};

@@ -151,11 +151,19 @@ class Search {
       complete = true;
       return OZR_SPARSE_SUCCESS;
     }
-    const double least_error = wanted_.least_error();
-    const double direction = wish_.largest ? 1 : -1, accuracy = std::max(strictest_tolerance() / 10, least_error);
+    const double direction = wish_.largest ? 1 : -1, least_error = wanted_.least_error();
     const auto distance = [&](int64_t i, int64_t j) { return direction * (double{ritz_.values[i]} - ritz_.values[j]); };
-    int64_t first = wish_.count - 1, next = wish_.count;  // of the values that equal the last one; behind them
-    while (first > 0 && distance(first - 1, first) <= 2 * accuracy) --first;
+    // What hasn't come since the last look may have been mere rounding.
+    const double rounding = (count_before(gap_) < expected_ ? 4 : 1) * least_error;
+    // Missed copies would shift those that equal the last value. In a dense row many small shifts add up.
+    const double allowed = wanted_.tolerance * wanted_.size_of(wish_.count - 1);
+    const double finest = std::max(strictest_tolerance() / 10, rounding);
+    double accuracy = allowed;
+    int64_t first, next = wish_.count;  // of the values that equal the last one; behind them
+    do {
+      accuracy = std::max(accuracy / 10, finest);
+      for (first = wish_.count - 1; first > 0 && distance(first - 1, first) <= 2 * accuracy;) --first;
+    } while (accuracy > finest && distance(first, wish_.count - 1) > allowed);
     while (next < basis_.size() - 1 && distance(first, next) <= 2 * accuracy) ++next;
     const double behind = distance(first, next), before = first > 0 ? distance(first - 1, first) : behind;
     // The steps favour what lies further out, so the first vector still has as large a part of it as the start vector
