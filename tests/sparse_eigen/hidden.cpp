@@ -145,6 +145,18 @@ TEST(BesideHuge, BesideOneLargeEigenvalue) {
   }
 }
 
+// A search beside the huge one at this end can gain only what the other leaves.
+TEST(BesideHuge, AnotherOneAtTheOtherEnd) {
+  for (const auto& [other, searches] : {std::pair{-1e5, 1}, {-4e6, 0}}) {
+    const Matrix a = diagonal(300, [&](int64_t i) { return i == 0 ? 5e6 : i == 1 ? other : i; });
+    Solver<float, int32_t> solver({a}, OZR_EIGEN_KRYLOV_SCHUR);
+    const Road beside("eigen.beside_huge");
+    ASSERT_EQ(solver.run("L", 4), OZR_SPARSE_SUCCESS);
+    EXPECT_EQ(beside.runs(), searches);
+    for (int j = 0; j < 3 && searches; ++j) EXPECT_NEAR(solver.e[j], 297 + j, 0.1) << "value " << j;
+  }
+}
+
 // The spring's rounding is in the products, and what it hides is lost.
 TEST(BesideHuge, ResidualsTellOfAStiffSpring) {
   constexpr double stiffness = 1 << 20;

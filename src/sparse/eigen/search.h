@@ -1,5 +1,5 @@
-// The parts of the Krylov-Schur road, each in a file of its own: the search, the search in an inverse, and the look
-// afterwards at how exact the values are. They hand on the wanted pairs.
+// The parts of the Krylov-Schur road, each in a file of its own: the search, the search in an inverse, the one beside
+// huge values, and the look afterwards at how exact the values are. They hand on the wanted pairs.
 #pragma once
 
 #include <limits>

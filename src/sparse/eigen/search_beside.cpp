@@ -94,6 +94,9 @@ int search_beside(Wanted<T>& wanted, Errors<T>& errors) {
     if (known == before || known == count || is_huge(known)) break;
     // Solves with B lose digits, too. Only a gap shows that these aren't all that is lost.
     if (!wanted.op.symmetric() && least_gain * std::abs(values[known]) > std::abs(values[known - 1])) break;
+    // Beside one as huge at the other end nothing is to gain. The first search may know only rounding there.
+    const double other_end = std::abs(double{values[wanted.ritz.size - 1]});
+    if (other_end > wanted.least_error() && 3 * other_end >= largest) break;
     const auto worst = [&] { return *std::max_element(&errors.sizes[known], errors.sizes.data() + count); };
     const double error = worst();
     if (error <= least_gain * roundings * eps * std::abs(values[count - 1])) break;
