@@ -521,6 +521,33 @@ TEST(Contour, GraphsWhoseEigenvaluesLieOnBothSidesOfZero) {
   }
 }
 
+// A column that is partly in tension: its stiffness leaves Lanczos steps too few digits, but not the filter.
+TEST(Contour, BucklingLoadsInSinglePrecision) {
+  const Matrix chain = matrix_of(30, 30, [](int64_t i, int64_t j) {
+    return i == j ? 2 : std::abs(i - j) == 1 ? -1 : 0;
+  });
+  const Matrix load = diagonal(30, [](int64_t i) { return i < 10 ? 1 : -1; });
+  Solver<float, int32_t> solver({load, multiply(chain, chain)}, OZR_EIGEN_CONTOUR);
+  for (const char* const which : {"S", "L"}) {
+    ASSERT_EQ(solver.run(which, 6), OZR_SPARSE_SUCCESS);
+    ASSERT_EQ(solver.k, 6);
+    solver.expect_values(which);
+    EXPECT_LE(*std::ranges::max_element(solver.res), solver.accuracy()) << which;
+  }
+}
+
+// Beside a stiff spring rounding leaves the smallest eigenvalue no digits.
+TEST(Contour, ResidualsTellWhatRoundingTakes) {
+  const auto spring = [](int64_t i) { return i == 5 ? 1e9 : 1; };
+  const Matrix a = matrix_of(11, 11, [&](int64_t i, int64_t j) {
+    return i == j ? spring(i) + spring(i + 1) : std::abs(i - j) == 1 ? -spring(std::max(i, j)) : 0;
+  });
+  Solver<float, int32_t> solver({a}, OZR_EIGEN_CONTOUR);
+  solver.pm[OZR_EIGEN_DIGITS] = 5;
+  ASSERT_EQ(solver.run("S", 1), OZR_SPARSE_SUCCESS);
+  EXPECT_GT(solver.res[0], solver.accuracy());
+}
+
 // Next to nothing of a constant vector is left by B, and the largest eigenvalue is its.
 TEST(Contour, PencilWithANearlySingularMatrix) {
   const Threads alone(1);

@@ -113,6 +113,12 @@ bool hides_small(const Triangles<T>& matrices, const Wish& wish, const Window& w
   return 100 * size < all.farthest() && rounding > tolerance_of(wish.digits) * std::min(size, search.farthest());
 }
 
+template <class T>
+Interval range_of(const Pairs<T>& pairs) {
+  const auto [low, high] = std::minmax_element(pairs.values.data(), pairs.values.data() + pairs.count);
+  return {*low, *high};
+}
+
 // Finds what the filter can't, as far as rounding lets it. The residuals tell.
 template <class T>
 int by_steps(Operator<T>& op, const Wish& wish, int64_t most_iterations, Pairs<T>& pairs) {
@@ -120,36 +126,14 @@ int by_steps(Operator<T>& op, const Wish& wish, int64_t most_iterations, Pairs<T
   const Wish same{.largest = wish.largest, .count = wish.count, .digits = wish.digits, .iterations = most_iterations};
   if (const int status = krylov_schur(op, same, pairs)) return status;
   // As everywhere on this road, relative to the interval's larger end.
-  T farthest = 0;
-  for (int64_t j = 0; j < pairs.count; ++j) farthest = std::max(farthest, std::abs(pairs.values[j]));
+  const T farthest = range_of(pairs).farthest();
   for (int64_t j = 0; j < pairs.count; ++j)
     if (const T size = std::abs(pairs.values[j]); size > 0) pairs.residuals[j] *= size / farthest;
   return OZR_SPARSE_SUCCESS;
 }
 
-// Keeps the first ones, up to one that lacks digits.
 template <class T>
-int keep_converged(const Wish& wish, Pairs<T>& pairs) {
-  const T* const residuals = pairs.residuals.data();
-  const auto lacks_digits = [&](T residual) { return !(residual <= tolerance_of(wish.digits)); };
-  pairs.count = std::find_if(residuals, residuals + pairs.count, lacks_digits) - residuals;
-  return pairs.count > 0 ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
-}
-
-}  // namespace
-
-template <class T>
-int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, Pairs<T>& pairs) {
-  OZR_ROAD("eigen.contour");
-  Window window;
-  const int status = find_window(op, matrices, wish, window);
-  // Beside a nearly dependent B no window has the right end.
-  if (window.is_blurred) return by_steps(op, wish, wish.iterations, pairs);
-  if (status) return status;
-  if (op.kind != Kind::gram && hides_small(matrices, wish, window)) {
-    const int failed = by_steps(op, wish, krylov_iterations, pairs);
-    return failed ? failed : keep_converged(wish, pairs);
-  }
+int by_filter(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, Window window, Pairs<T>& pairs) {
   int64_t subspace = std::min(window.count + window.count / (op.kind == Kind::standard ? 4 : 2), op.order);
   Wish limited = wish;
   while (true) {
@@ -172,6 +156,40 @@ int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish
       return OZR_SPARSE_INTERNAL_ERROR;
     }
   }
+}
+
+// Where steps leave some pairs fewer digits than rounding does, the filter may have them all. It can lose the outermost
+// one, though.
+template <class T>
+void try_filter(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, const Window& window,
+                Pairs<T>& pairs) {
+  const double tolerance = tolerance_of(wish.digits),
+               rounding = std::numeric_limits<T>::epsilon() * window.spectrum.farthest();
+  const double error = *std::max_element(pairs.residuals.data(), pairs.residuals.data() + pairs.count);
+  const Interval known = range_of(pairs);
+  if (error <= tolerance || rounding > tolerance * known.farthest()) return;
+  Pairs<T> filtered;
+  if (by_filter(op, matrices, wish, window, filtered) || filtered.count < wish.count) return;
+  const Interval found = range_of(filtered);
+  const double apart = wish.largest ? found.high - known.high : found.low - known.low;
+  if (std::abs(apart) <= error * known.farthest()) pairs = std::move(filtered);
+}
+
+}  // namespace
+
+template <class T>
+int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, Pairs<T>& pairs) {
+  OZR_ROAD("eigen.contour");
+  Window window;
+  const int status = find_window(op, matrices, wish, window);
+  // Beside a nearly dependent B no window has the right end.
+  if (window.is_blurred) return by_steps(op, wish, wish.iterations, pairs);
+  if (status) return status;
+  if (op.kind == Kind::gram || !hides_small(matrices, wish, window))
+    return by_filter(op, matrices, wish, window, pairs);
+  if (const int failed = by_steps(op, wish, krylov_iterations, pairs)) return failed;
+  try_filter(op, matrices, wish, window, pairs);
+  return OZR_SPARSE_SUCCESS;
 }
 
 template int contour_road(Operator<float>&, const Triangles<float>&, const Wish&, Pairs<float>&);
