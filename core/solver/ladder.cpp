@@ -39,6 +39,12 @@
 #include "platform/pages.h"
 
 namespace ozr::solver {
+namespace {
+
+// Beside the caller's own data.
+bool fits_easily(double bytes) { return bytes <= platform::physical_memory() / 4.0; }
+
+}  // namespace
 
 template <class I, class T>
 Rung Solver<I, T>::next(Slot& slot, bool whole) const {
@@ -88,7 +94,7 @@ template <class I, class T>
 bool Solver<I, T>::fits_in_memory() const {
   const double bytes = (is_single ? 2 : is_general(data.settings.type) ? 1.5 : 3) * this->factor_values * sizeof(T);
   if (data.settings.out_of_core) return is_single || bytes <= data.settings.memory_bytes;
-  return !data.on_rank || bytes <= platform::physical_memory() / 4.0;
+  return !data.on_rank || fits_easily(bytes);
 }
 
 // Products of such small entries can be good pivots, and yet as small as the rounding errors of others.
@@ -194,13 +200,16 @@ int Solver<I, T>::compare(Attempt& made, const Attempt& old, bool& better) {
 }
 
 // Whether late steps of refinement have taken longer than `pivoting` would, which needs none as a rule. It takes as
-// long as 30 to 130 steps. Where the matrix may be singular it is no better.
+// long as 30 to 130 steps. Where the matrix may be singular it is no better. It can take several times the memory,
+// which nobody expects of a solve.
 template <class I, class T>
 bool Solver<I, T>::may_save_steps(Slot& slot, Rung above) const {
   constexpr int64_t worth_a_factor = 400;
+  constexpr double most_growth = 4;
   const Attempt& attempt = slot.attempt();
   return slot.may_save_steps && attempt.findings.late_steps >= worth_a_factor && above == Rung::pivoting &&
-         !is_dear(above) && !data.settings.schur && attempt.counts().replaced == 0;
+         !is_dear(above) && !data.settings.schur && attempt.counts().replaced == 0 &&
+         fits_easily(most_growth * this->factor_values * sizeof(T));
 }
 
 // If that fails all stays as it was.
