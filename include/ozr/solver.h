@@ -74,7 +74,8 @@ enum ozr_solver_param {
                                       factorization, for want of good pivots, scales the matrix */
   OZR_SOLVER_REPLACED_PIVOTS = 13, /* out: pivots that may have been nothing but rounding errors */
   OZR_SOLVER_PIVOTING = 20,        /* A: 2: only 1 x 1 pivots */
-  OZR_SOLVER_POSITIVE = 21,        /* out: positive eigenvalues, for the real symmetric and the Hermitian types */
+  OZR_SOLVER_POSITIVE = 21,        /* out: positive eigenvalues, for the real symmetric and the Hermitian types;
+                                      with OZR_SOLVER_SCHUR_ONLY those of the rows without marks */
   OZR_SOLVER_NEGATIVE = 22,        /* out: negative ones */
   OZR_SOLVER_SINGLE = 27,          /* A: 1: values, b and x are in single precision. A system that this doesn't solve
                                       is factored in double precision, which takes twice the memory. */

@@ -374,16 +374,16 @@ TEST(KrylovSchur, PencilsKeepWhatStepsHaveFound) {
 TEST(KrylovSchur, PencilWithoutDigitsComesToAnEnd) {
   const Threads alone(1);
   const auto overlap = [](double i, double j) {
-    return std::abs(i - j) > 24 ? 0 : std::exp(-0.063 * (i - j) * (i - j));
+    return std::abs(i - j) > 24 ? 0 : std::exp(-0.064 * (i - j) * (i - j));
   };
   const Matrix b = matrix_of(1031, 1031, overlap);
   const Matrix a = matrix_of(1031, 1031, [&](double i, double j) {
-    return overlap(i, j) * (0.063 * (1 - 0.126 * (i - j) * (i - j)) + 1e-3 * (i + j - 1031) * (i + j - 1031));
+    return overlap(i, j) * (0.064 * (1 - 0.128 * (i - j) * (i - j)) + 1e-3 * (i + j - 1031) * (i + j - 1031));
   });
   Double solver({a, b}, OZR_EIGEN_KRYLOV_SCHUR);
   solver.pm[OZR_EIGEN_DIGITS] = 8;
   const Road steps("eigen.step");
-  solver.run("L", 16);
+  ASSERT_EQ(solver.run("L", 16), OZR_SPARSE_SUCCESS);
   EXPECT_LT(steps.runs(), 20000);
 }
 

@@ -215,6 +215,7 @@ struct Outermost {
 // The constant vector has the eigenvalue 0, far from all others. No known vector may get the same: two of them would
 // count as the spectrum's end, and the look for missed values takes the longer the wider that is.
 TEST(BesideHuge, LargestOfAGridWithAHub) {
+  const Threads alone(1);
   constexpr int32_t side = 100, n = side * side + 1;
   constexpr float tie = 1000;
   Csr<float, int32_t> grid{n, n, 0, {0}, {}, {}};
